@@ -1,0 +1,19 @@
+# The two commands of a newcomer: `make run` and `make test`. Each installs what is missing first.
+# `make test PRESET=sanitize` runs the tests under the sanitizers.
+PRESET ?= release
+
+.PHONY: run test bench build
+
+run: build
+	boot/run-in-machine build/$(PRESET)
+
+test: build
+	ctest --preset $(PRESET)
+
+bench: build
+	bench/compare build/$(PRESET)/bench
+
+build:
+	setup/install-packages
+	cmake --preset $(PRESET) --log-level=WARNING
+	cmake --build --preset $(PRESET)
