@@ -22,10 +22,14 @@ void propagate_signal(int signal, siginfo_t *info); // called in a handler: the 
 void nop_signal_handler(int signal);
 CV_API_END
 
-#define sigaction_many(action, ...) sigaction_many_internal(action, __VA_ARGS__, -1)
-#define ignore_signals(...) sigaction_many(&signal_ignore, __VA_ARGS__)
-#define default_signals(...) sigaction_many(&signal_default, __VA_ARGS__)
 #define pop_pending_signal(...) pop_pending_signal_internal(__VA_ARGS__, -1)
-
-inline const struct sigaction signal_ignore = {.sa_handler = SIG_IGN, .sa_flags = SA_RESTART};
-inline const struct sigaction signal_default = {.sa_handler = SIG_DFL, .sa_flags = SA_RESTART};
+#define sigaction_many(action, ...) sigaction_many_internal(action, __VA_ARGS__, -1)
+#define ignore_signals(...) set_signal_handler(SIG_IGN, __VA_ARGS__)
+#define default_signals(...) set_signal_handler(SIG_DFL, __VA_ARGS__)
+#define set_signal_handler(handler, ...)              \
+    ({                                                \
+        struct sigaction action_ = {};                \
+        action_.sa_handler = (handler);               \
+        action_.sa_flags = SA_RESTART;                \
+        sigaction_many(&action_, __VA_ARGS__);        \
+    })
