@@ -2,6 +2,7 @@
 // The logger: one message with a level, an error and its place in the source goes to one target.
 // Failed checks of a program's own conditions end here, too.
 #include "fundamental/api.h"
+#include "fundamental/check.h"
 
 #include <errno.h>
 #include <stdarg.h>
@@ -75,10 +76,6 @@ int log_dispatch_internal(int level, int error, const char *file, int line, cons
 int log_oom_internal(int level, const char *file, int line, const char *func);
 void log_received_signal(int level, const signalfd_siginfo *info);
 
-[[noreturn]] void log_assert_failed(const char *text, const char *file, int line, const char *func);
-[[noreturn]] void log_assert_failed_unreachable(const char *file, int line, const char *func);
-void log_assert_failed_return(const char *text, const char *file, int line, const char *func);
-
 const char *log_target_to_string(LogTarget target);
 LogTarget log_target_from_string(const char *name);
 CV_API_END
@@ -118,18 +115,3 @@ constexpr int failure_result(int result) { return result < 0 ? result : -ESTRPIP
 #define log_oom_full(level) log_oom_internal(level, __FILE__, __LINE__, __func__)
 #define log_oom() log_oom_full(LOG_ERR)
 #define log_oom_debug() log_oom_full(LOG_DEBUG)
-
-// A condition that only a mistake in a program can break: the process ends.
-#define check(...)                                                                              \
-    (__builtin_expect(!(__VA_ARGS__), 0) ? log_assert_failed(#__VA_ARGS__, __FILE__, __LINE__, __func__) \
-                                         : static_cast<void>(0))
-#define check_not_reached() log_assert_failed_unreachable(__FILE__, __LINE__, __func__)
-
-// An argument that a caller of a public function got wrong: the function returns the given result.
-#define check_return(expression, result)                                                        \
-    do {                                                                                        \
-        if (!(expression)) [[unlikely]] {                                                       \
-            log_assert_failed_return(#expression, __FILE__, __LINE__, __func__);                \
-            return result;                                                                      \
-        }                                                                                       \
-    } while (false)
