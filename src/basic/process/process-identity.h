@@ -1,0 +1,16 @@
+#pragma once
+// Who the calling process is: its cached PID, its main thread, whether it reaps orphans and whether it is root.
+#include "fundamental/api.h"
+
+#include <sys/types.h>
+
+CV_API_BEGIN
+pid_t getpid_cached(void);
+// For children of a raw clone(); fork() does it by itself.
+void reset_cached_pid(void);
+bool is_main_thread(void);
+
+int is_reaper_process(void);
+int make_reaper_process(bool on);
+int must_be_root(void);
+CV_API_END
