@@ -3,9 +3,21 @@
 
 bool ERRNO_IS_DISCONNECT(int error) {
     switch (error < 0 ? -error : error) {
-    case EPIPE: case ENONET: case EPROTO: case ENOPROTOOPT: case ENETDOWN: case ENETUNREACH: case ENETRESET:
-    case ECONNABORTED: case ECONNRESET: case ENOTCONN: case ESHUTDOWN: case ETIMEDOUT: case ECONNREFUSED:
-    case EHOSTDOWN: case EHOSTUNREACH:
+    case EPIPE:
+    case ENONET:
+    case EPROTO:
+    case ENOPROTOOPT:
+    case ENETDOWN:
+    case ENETUNREACH:
+    case ENETRESET:
+    case ECONNABORTED:
+    case ECONNRESET:
+    case ENOTCONN:
+    case ESHUTDOWN:
+    case ETIMEDOUT:
+    case ECONNREFUSED:
+    case EHOSTDOWN:
+    case EHOSTUNREACH:
         return true;
     default:
         return false;

@@ -13,7 +13,8 @@ int log_emergency_level() { return getpid() == 1 ? LOG_EMERG : LOG_ERR; }
 
 static int result_of(int error) { return -(abs(error) & ~(1 << 30)); }
 
-int log_internalv(int level, int error, const char *, int, const char *, const char *format, va_list arguments) {
+int log_internalv(int level, int error, const char *, int, const char *, const char *format,
+                  va_list arguments) {
     if ((level & LOG_PRIMASK) > max_level)
         return result_of(error);
     KeepErrno keep;
@@ -24,7 +25,8 @@ int log_internalv(int level, int error, const char *, int, const char *, const c
     return result_of(error);
 }
 
-int log_internal(int level, int error, const char *file, int line, const char *func, const char *format, ...) {
+int log_internal(int level, int error, const char *file, int line, const char *func, const char *format,
+                 ...) {
     va_list arguments;
     va_start(arguments, format);
     const int result = log_internalv(level, error, file, line, func, format, arguments);
@@ -37,18 +39,18 @@ int log_oom_internal(int level, const char *file, int line, const char *func) {
 }
 
 void log_assert_failed(const char *text, const char *file, int line, const char *func) {
-    (void) log_internal(LOG_CRIT, 0, file, line, func, "Assertion '%s' failed at %s:%i, function %s(). Aborting.", text,
-                        file, line, func);
+    (void) log_internal(LOG_CRIT, 0, file, line, func,
+                        "Assertion '%s' failed at %s:%i, function %s(). Aborting.", text, file, line, func);
     abort();
 }
 
 void log_assert_failed_unreachable(const char *file, int line, const char *func) {
-    (void) log_internal(LOG_CRIT, 0, file, line, func, "Code should not be reached at %s:%i, function %s(). Aborting. 💥",
-                        file, line, func);
+    (void) log_internal(LOG_CRIT, 0, file, line, func,
+                        "Code should not be reached at %s:%i, function %s(). Aborting. 💥", file, line, func);
     abort();
 }
 
 void log_assert_failed_return(const char *text, const char *file, int line, const char *func) {
-    (void) log_internal(LOG_DEBUG, 0, file, line, func, "Assertion '%s' failed at %s:%i, function %s(). Ignoring.", text,
-                        file, line, func);
+    (void) log_internal(LOG_DEBUG, 0, file, line, func,
+                        "Assertion '%s' failed at %s:%i, function %s(). Ignoring.", text, file, line, func);
 }

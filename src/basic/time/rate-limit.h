@@ -1,6 +1,6 @@
 #pragma once
 // Lets at most `burst` events pass in each window of time.
-#include "basic/time/time-values.h"
+#include "basic/time/time-units.h"
 #include "fundamental/api.h"
 
 struct RateLimit { // RateLimit limit{.interval = 5 * USEC_PER_SEC, .burst = 10};
