@@ -26,7 +26,7 @@ void *greedy_realloc0(void **array, size_t needed, size_t element_size);
 void *greedy_realloc_append(void **array, size_t *count, const void *from, size_t n_from, size_t element_size);
 
 // Tells the compiler that the whole usable size of a block may be written.
-void *expand_to_usable(void *block, size_t usable_size) __attribute__((alloc_size(2), returns_nonnull, noinline));
+void *expand_to_usable(void *block, size_t usable_size) __attribute__((alloc_size(2), noinline));
 
 size_t page_size(void);
 void *memcpy_safe(void *destination, const void *source, size_t size);
@@ -39,6 +39,11 @@ char *snprintf_ok(char *buffer, size_t size, const char *format, ...) __attribut
 // The length rounded up to a multiple of a power of two; SIZE_MAX when that doesn't fit.
 size_t ALIGN_TO(size_t length, size_t alignment);
 CV_API_END
+
+// The next power of two, at least 2: vectors and texts that grow in place ask for room in these steps.
+constexpr size_t growing_size(size_t needed) {
+    return needed <= 2 ? 2 : needed > SIZE_MAX / 2 + 1 ? needed : size_t(1) << (64 - __builtin_clzl(needed - 1));
+}
 
 using OwnedString = Owned<char, ::free>;
 using OwnedSecret = Owned<char, erase_and_free>;

@@ -16,8 +16,8 @@ public:
 
     T *get() const { return object_; }
     T *operator->() const { return object_; }
-    T &operator*() const { return *object_; }
-    T &operator[](auto index) const { return object_[index]; }
+    auto &operator*() const { return *object_; }
+    auto &operator[](auto index) const { return object_[index]; }
     explicit operator bool() const { return object_; }
 
     // Hands the object over: the caller releases it from now on.

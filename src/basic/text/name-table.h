@@ -62,7 +62,8 @@ CV_API_END
 
 #define DECLARE_NAMES_OR_NUMBERS(prefix, Type)             \
     int prefix##_to_string_alloc(Type value, char **ret);  \
-    Type prefix##_from_string(const char *text)
+    Type prefix##_from_string(const char *text);           \
+    bool prefix##_is_valid(Type value)
 
 // For sources.
 #define DEFINE_NAMES(prefix, Type, table)                                                \
@@ -83,6 +84,7 @@ CV_API_END
     static_assert(static_cast<Type>(-EINVAL) < static_cast<Type>(0), #Type " needs a signed base")
 
 #define DEFINE_NAMES_OR_NUMBERS(prefix, Type, table, max)                                \
+    bool prefix##_is_valid(Type value) { return value >= 0 && value <= (max); }          \
     int prefix##_to_string_alloc(Type value, char **ret) {                               \
         return name_or_number_to_string_alloc((table).names(), (table).size, value, max, ret); \
     }                                                                                    \
