@@ -14,7 +14,8 @@ char *format_proc_pid_fd_path(char buffer[PROC_PID_FD_PATH_MAX], pid_t pid, int 
 
 // A new descriptor for the same file, with its own flags and position.
 int fd_reopen(int fd, int flags);
-// The given descriptor when its flags agree in the bits of the mask, else a new one that *ret_new_fd holds, too.
+// The given descriptor when its flags agree in the bits of the mask, else a new one that *ret_new_fd holds,
+// too.
 int fd_reopen_condition(int fd, int flags, int mask, int *ret_new_fd);
 int fd_get_path(int fd, char **ret);
 // 1 or 0, or negative when it can't be told.

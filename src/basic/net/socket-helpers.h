@@ -47,8 +47,8 @@ ssize_t send_one_fd_sa(int transport_fd, int fd, const struct sockaddr *address,
 // The bytes received; the descriptor is -EBADF when only data came.
 ssize_t receive_one_fd_iov(int transport_fd, struct iovec *iov, size_t iovlen, int flags, int *ret_fd);
 int receive_one_fd(int transport_fd, int flags);
-ssize_t receive_many_fds_iov(int transport_fd, struct iovec *iov, size_t iovlen, int **ret_fds, size_t *ret_n_fds,
-                             int flags);
+ssize_t receive_many_fds_iov(int transport_fd, struct iovec *iov, size_t iovlen, int **ret_fds,
+                             size_t *ret_n_fds, int flags);
 int receive_many_fds(int transport_fd, int **ret_fds, size_t *ret_n_fds, int flags);
 // -EXFULL when descriptors got lost on the way; those that came are closed.
 ssize_t recvmsg_safe(int fd, struct msghdr *message, int flags);

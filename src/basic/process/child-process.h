@@ -9,25 +9,25 @@
 #include <sys/types.h>
 
 enum ForkFlags : unsigned {
-    FORK_RESET_SIGNALS = 1u << 0,       // default handlers, nothing blocked
-    FORK_CLOSE_ALL_FDS = 1u << 1,       // but those listed
-    FORK_DEATHSIG_SIGTERM = 1u << 2,    // the child gets this signal when its parent dies; the first named wins
+    FORK_RESET_SIGNALS = 1u << 0,    // default handlers, nothing blocked
+    FORK_CLOSE_ALL_FDS = 1u << 1,    // but those listed
+    FORK_DEATHSIG_SIGTERM = 1u << 2, // the child gets this signal when its parent dies; the first named wins
     FORK_DEATHSIG_SIGINT = 1u << 3,
     FORK_DEATHSIG_SIGKILL = 1u << 4,
-    FORK_REARRANGE_STDIO = 1u << 5,     // the three given descriptors, or /dev/null
+    FORK_REARRANGE_STDIO = 1u << 5, // the three given descriptors, or /dev/null
     FORK_REOPEN_LOG = 1u << 6,
-    FORK_LOG = 1u << 7,                 // failures are errors, not debug messages
-    FORK_WAIT = 1u << 8,                // a child that ends badly is a failure
+    FORK_LOG = 1u << 7,  // failures are errors, not debug messages
+    FORK_WAIT = 1u << 8, // a child that ends badly is a failure
     FORK_NEW_MOUNTNS = 1u << 9,
     FORK_MOUNTNS_SLAVE = 1u << 10,
     FORK_PRIVATE_TMP = 1u << 11,
     FORK_RLIMIT_NOFILE_SAFE = 1u << 12,
-    FORK_STDOUT_TO_STDERR = 1u << 13,   // only without FORK_REARRANGE_STDIO
+    FORK_STDOUT_TO_STDERR = 1u << 13, // only without FORK_REARRANGE_STDIO
     FORK_FLUSH_STDIO = 1u << 14,
     FORK_NEW_USERNS = 1u << 15,
-    FORK_CLOEXEC_OFF = 1u << 16,        // on the listed descriptors
+    FORK_CLOEXEC_OFF = 1u << 16, // on the listed descriptors
     FORK_KEEP_NOTIFY_SOCKET = 1u << 17,
-    FORK_DETACH = 1u << 18,             // the child belongs to the next reaper, not to the caller
+    FORK_DETACH = 1u << 18, // the child belongs to the next reaper, not to the caller
 };
 CV_FLAGS(ForkFlags);
 

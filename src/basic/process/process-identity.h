@@ -1,5 +1,6 @@
 #pragma once
-// Who the calling process is: its cached PID, its main thread, whether it reaps orphans and whether it is root.
+// Who the calling process is: its cached PID, its main thread, whether it reaps orphans and whether it is
+// root.
 #include "fundamental/api.h"
 
 #include <sys/types.h>

@@ -1,5 +1,6 @@
 #pragma once
-// A reference to one process that never hits another one which got the same PID later, where the kernel has pidfds.
+// A reference to one process that never hits another one which got the same PID later, where the kernel has
+// pidfds.
 #include "basic/process/process-facts.h"
 #include "fundamental/api.h"
 

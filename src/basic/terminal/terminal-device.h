@@ -7,9 +7,9 @@
 #include <sys/types.h>
 
 enum AcquireTerminalFlags : unsigned {
-    ACQUIRE_TERMINAL_TRY = 0,   // fail when another process owns it
-    ACQUIRE_TERMINAL_FORCE = 1, // take it away
-    ACQUIRE_TERMINAL_WAIT = 2,  // until the owner closes it
+    ACQUIRE_TERMINAL_TRY = 0,              // fail when another process owns it
+    ACQUIRE_TERMINAL_FORCE = 1,            // take it away
+    ACQUIRE_TERMINAL_WAIT = 2,             // until the owner closes it
     ACQUIRE_TERMINAL_PERMISSIVE = 1u << 2, // not being permitted is fine
 };
 CV_FLAGS(AcquireTerminalFlags);

@@ -1,5 +1,6 @@
 #pragma once
-// What the terminal behind the output can do: its size, colours and underlining. Answers are kept per process.
+// What the terminal behind the output can do: its size, colours and underlining. Answers are kept per
+// process.
 #include "fundamental/api.h"
 
 #include <errno.h>
