@@ -1,0 +1,16 @@
+#pragma once
+// Where the parts of this image lie in memory. The linker script sets the marks.
+#include <stdint.h>
+
+extern "C" {
+extern uint8_t image_start[]; // the entry in 32-bit mode
+extern uint8_t data_end[]; // all that the file holds ends here
+extern uint8_t bss_start[], bss_end[];
+extern uint8_t page_tables[]; // 32 pages for the identity map
+extern uint8_t spare_top_table[]; // one page
+extern uint8_t image_end[];
+
+// Makes pointers in tables right for the place at which the image lies. Every entry calls it before anything else
+// that may read such a table. It may run again after a move.
+void image_apply_relocations();
+}
