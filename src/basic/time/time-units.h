@@ -24,3 +24,24 @@ constexpr nsec_t NSEC_PER_SEC = 1000 * NSEC_PER_MSEC;
 // Sum and difference that stop at infinity and at 0.
 constexpr usec_t usec_add(usec_t a, usec_t b) { return a > USEC_INFINITY - b ? USEC_INFINITY : a + b; }
 constexpr usec_t usec_sub(usec_t a, usec_t b) { return a == USEC_INFINITY ? a : a > b ? a - b : 0; }
+
+// One moment on several clocks.
+struct dual_timestamp {
+    usec_t realtime;
+    usec_t monotonic;
+};
+struct triple_timestamp {
+    usec_t realtime;
+    usec_t monotonic;
+    usec_t boottime;
+};
+
+// Neither unset nor never.
+constexpr bool timestamp_is_set(usec_t time) { return time > 0 && time != USEC_INFINITY; }
+constexpr bool dual_timestamp_is_set(const dual_timestamp *ts) {
+    return timestamp_is_set(ts->realtime) || timestamp_is_set(ts->monotonic);
+}
+constexpr bool triple_timestamp_is_set(const triple_timestamp *ts) {
+    return timestamp_is_set(ts->realtime) || timestamp_is_set(ts->monotonic) ||
+           timestamp_is_set(ts->boottime);
+}
