@@ -5,11 +5,11 @@
 #include <errno.h>
 
 CV_API_BEGIN
-const char *errno_to_name(int error);   // NULL for a number without a name
-int errno_from_name(const char *name);  // positive; -EINVAL for an unknown name
-bool ERRNO_IS_DISCONNECT(int error);    // the peer or the network went away
-int negative_errno(void);               // for the result of a call that has just failed; never 0
-void _reset_errno_(int saved);          // a negative value leaves errno alone
+const char *errno_to_name(int error);  // NULL for a number without a name
+int errno_from_name(const char *name); // positive; -EINVAL for an unknown name
+bool ERRNO_IS_DISCONNECT(int error);   // the peer or the network went away
+int negative_errno(void);              // for the result of a call that has just failed; never 0
+void _reset_errno_(int saved);         // a negative value leaves errno alone
 CV_API_END
 
 // errno is the same after the scope as before it.

@@ -36,3 +36,6 @@ bool log_context_enabled(void); // to ask before building fields for the consumi
 CV_API_END
 
 using LogFields = Owned<LogContext, log_context_unref>;
+
+// The latest context of the calling thread, for the writer of journal records.
+const LogContext *log_context_first();

@@ -6,7 +6,8 @@ CV_API_BEGIN
 // What a program calls first: settles the target, reads the settings and opens the connections.
 void log_setup(void);
 
-// The kernel command line counts only for process 1 and what the service manager started; the environment wins.
+// The kernel command line counts only for process 1 and what the service manager started; the environment
+// wins.
 void log_parse_environment(void);
 void log_parse_environment_variables(void);
 

@@ -57,7 +57,8 @@ void log_close(void);
 void log_forget_fds(void);
 int log_dup_console(void);
 
-// All of these return the negative error with the synthetic mark taken off, also when the message was dropped.
+// All of these return the negative error with the synthetic mark taken off, also when the message was
+// dropped.
 int log_internal(int level, int error, const char *file, int line, const char *func, const char *format, ...)
     __attribute__((format(printf, 6, 7)));
 int log_internalv(int level, int error, const char *file, int line, const char *func, const char *format,
@@ -80,15 +81,26 @@ const char *log_target_to_string(LogTarget target);
 LogTarget log_target_from_string(const char *name);
 CV_API_END
 
+// Puts a name before everything that the thread logs in a scope; NULL keeps the one that is there.
+class [[nodiscard]] LogPrefix {
+public:
+    explicit LogPrefix(const char *prefix) : previous_(_log_set_prefix(prefix, false)) {}
+    LogPrefix(const LogPrefix &) = delete;
+    ~LogPrefix() { (void) _log_set_prefix(previous_, true); }
+
+private:
+    const char *previous_;
+};
+
 // A failure is never returned as success.
 constexpr int failure_result(int result) { return result < 0 ? result : -ESTRPIPE; }
 
 // Logs when the level is wanted; the arguments are evaluated only then.
-#define log_full(level, ...)                                                                    \
-    ({                                                                                          \
-        const int level_ = (level);                                                             \
-        if ((level_ & LOG_PRIMASK) <= log_get_max_level())                                      \
-            (void) log_internal(level_, 0, __FILE__, __LINE__, __func__, __VA_ARGS__);          \
+#define log_full(level, ...)                                                                                 \
+    ({                                                                                                       \
+        const int level_ = (level);                                                                          \
+        if ((level_ & LOG_PRIMASK) <= log_get_max_level())                                                   \
+            (void) log_internal(level_, 0, __FILE__, __LINE__, __func__, __VA_ARGS__);                       \
     })
 #define log_debug(...) log_full(LOG_DEBUG, __VA_ARGS__)
 #define log_info(...) log_full(LOG_INFO, __VA_ARGS__)
@@ -98,12 +110,12 @@ constexpr int failure_result(int result) { return result < 0 ? result : -ESTRPIP
 #define log_emergency(...) log_full(log_emergency_level(), __VA_ARGS__)
 
 // The same for a failure, whose negative value is the result: return log_error_errno(r, "No such thing: %m");
-#define log_full_errno(level, error, ...)                                                       \
-    ({                                                                                          \
-        const int level_ = (level), error_ = (error);                                           \
-        failure_result((level_ & LOG_PRIMASK) <= log_get_max_level()                            \
-                           ? log_internal(level_, error_, __FILE__, __LINE__, __func__, __VA_ARGS__) \
-                           : -((error_ < 0 ? -error_ : error_) & ~(1 << 30)));                  \
+#define log_full_errno(level, error, ...)                                                                    \
+    ({                                                                                                       \
+        const int level_ = (level), error_ = (error);                                                        \
+        failure_result((level_ & LOG_PRIMASK) <= log_get_max_level()                                         \
+                           ? log_internal(level_, error_, __FILE__, __LINE__, __func__, __VA_ARGS__)         \
+                           : -((error_ < 0 ? -error_ : error_) & ~(1 << 30)));                               \
     })
 #define log_debug_errno(error, ...) log_full_errno(LOG_DEBUG, error, __VA_ARGS__)
 #define log_info_errno(error, ...) log_full_errno(LOG_INFO, error, __VA_ARGS__)

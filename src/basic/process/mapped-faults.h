@@ -1,5 +1,6 @@
 #pragma once
-// Lets code read mapped files that shrink or fail under it: the missing page reads as zeros and is reported here.
+// Lets code read mapped files that shrink or fail under it: the missing page reads as zeros and is reported
+// here.
 #include "fundamental/api.h"
 
 CV_API_BEGIN

@@ -26,10 +26,10 @@ CV_API_END
 #define sigaction_many(action, ...) sigaction_many_internal(action, __VA_ARGS__, -1)
 #define ignore_signals(...) set_signal_handler(SIG_IGN, __VA_ARGS__)
 #define default_signals(...) set_signal_handler(SIG_DFL, __VA_ARGS__)
-#define set_signal_handler(handler, ...)              \
-    ({                                                \
-        struct sigaction action_ = {};                \
-        action_.sa_handler = (handler);               \
-        action_.sa_flags = SA_RESTART;                \
-        sigaction_many(&action_, __VA_ARGS__);        \
+#define set_signal_handler(handler, ...)                                                                     \
+    ({                                                                                                       \
+        struct sigaction action_ = {};                                                                       \
+        action_.sa_handler = (handler);                                                                      \
+        action_.sa_flags = SA_RESTART;                                                                       \
+        sigaction_many(&action_, __VA_ARGS__);                                                               \
     })

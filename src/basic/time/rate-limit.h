@@ -3,11 +3,11 @@
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"
 
-struct RateLimit { // RateLimit limit{.interval = 5 * USEC_PER_SEC, .burst = 10};
+struct RateLimit {   // RateLimit limit{.interval = 5 * USEC_PER_SEC, .burst = 10};
     usec_t interval; // 0 lets everything pass, as does a burst of 0
     unsigned burst;
-    unsigned num;    // events of the window, including refused ones
-    usec_t begin;    // monotonic; 0 before the first event
+    unsigned num; // events of the window, including refused ones
+    usec_t begin; // monotonic; 0 before the first event
 };
 
 CV_API_BEGIN

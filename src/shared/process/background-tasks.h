@@ -5,7 +5,8 @@
 #include <sys/types.h>
 
 CV_API_BEGIN
-int asynchronous_sync(pid_t *ret_pid);                       // with ret_pid the caller reaps the child
-int asynchronous_close(int fd);                              // always -EBADF, to store in the closed variable
-int asynchronous_rm_rf(const char *path, unsigned flags);    // flags of rm_rf_at(); positive, or a negative errno
+int asynchronous_sync(pid_t *ret_pid); // with ret_pid the caller reaps the child
+int asynchronous_close(int fd);        // always -EBADF, to store in the closed variable
+int asynchronous_rm_rf(const char *path,
+                       unsigned flags); // flags of rm_rf_at(); positive, or a negative errno
 CV_API_END

@@ -28,10 +28,10 @@ void barrier_destroy(Barrier *barrier);
 void barrier_set_role(Barrier *barrier, BarrierRole role); // once on each side, after the fork
 
 // All of these are false once a side has given up.
-bool barrier_place(Barrier *barrier);         // signals one barrier to the other side
-bool barrier_wait_next(Barrier *barrier);     // until the other side places one more
-bool barrier_sync_next(Barrier *barrier);     // the same if this side is ahead
-bool barrier_sync(Barrier *barrier);          // until the other side has placed as many
+bool barrier_place(Barrier *barrier);     // signals one barrier to the other side
+bool barrier_wait_next(Barrier *barrier); // until the other side places one more
+bool barrier_sync_next(Barrier *barrier); // the same if this side is ahead
+bool barrier_sync(Barrier *barrier);      // until the other side has placed as many
 
 bool barrier_abort(Barrier *barrier);         // true when the other side hadn't given up before
 bool barrier_wait_abortion(Barrier *barrier); // true when this side hadn't

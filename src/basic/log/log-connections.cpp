@@ -1,0 +1,176 @@
+#include "basic/io/descriptor.h"
+#include "basic/log/error-names.h"
+#include "basic/log/log-state.h"
+#include "basic/net/socket-helpers.h"
+#include "basic/numbers/number-parse.h"
+#include "basic/process/process-identity.h"
+#include "basic/terminal/terminal-device.h"
+#include "basic/time/time-units.h"
+#include "fundamental/result.h"
+#include "fundamental/text-basics.h"
+
+#include <fcntl.h>
+#include <stdlib.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/time.h>
+#include <sys/un.h>
+
+LogState log_state;
+
+constexpr size_t SEND_BUFFER_SIZE = 8 * 1024 * 1024;
+constexpr sockaddr_un journal_address = {AF_UNIX, "/run/corvane/journal/socket"};
+constexpr sockaddr_un syslog_address = {AF_UNIX, "/dev/log"};
+
+static void close_above_stderr(int &fd) {
+    if (fd > STDERR_FILENO)
+        safe_close(fd);
+    fd = -EBADF;
+}
+
+void log_close_journal() { log_state.journal_fd = safe_close(log_state.journal_fd); }
+void log_close_syslog() { log_state.syslog_fd = safe_close(log_state.syslog_fd); }
+void log_close_kmsg() { log_state.kmsg_fd = safe_close(log_state.kmsg_fd); }
+void log_close_console() { close_above_stderr(log_state.console_fd); }
+
+static int create_log_socket(int type) {
+    OwnedFd fd(socket(AF_UNIX, type | SOCK_CLOEXEC, 0));
+    if (!fd)
+        return -errno;
+    fd.reset(fd_move_above_stdio(fd.release()));
+    (void) fd_set_sndbuf(fd.get(), SEND_BUFFER_SIZE, true);
+
+    // The log daemon may itself wait for process 1, so that one waits only for a moment.
+    const timeval timeout = getpid_cached() == 1 ? timeval{0, 10 * USEC_PER_MSEC} : timeval{10, 0};
+    (void) setsockopt(fd.get(), SOL_SOCKET, SO_SNDTIMEO, &timeout, sizeof timeout);
+    return fd.release();
+}
+
+static int connect_log_socket(int type, const sockaddr_un &address, int *ret) {
+    OwnedFd fd(create_log_socket(type));
+    if (!fd)
+        return fd.get();
+    if (connect(fd.get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) < 0)
+        return -errno;
+    *ret = fd.release();
+    return 0;
+}
+
+int log_open_journal() {
+    if (log_state.journal_fd >= 0)
+        return 0;
+    return connect_log_socket(SOCK_DGRAM, journal_address, &log_state.journal_fd);
+}
+
+static int log_open_syslog() {
+    if (log_state.syslog_fd >= 0)
+        return 0;
+    log_state.syslog_is_stream = false;
+    if (connect_log_socket(SOCK_DGRAM, syslog_address, &log_state.syslog_fd) >= 0)
+        return 0;
+    TRY(connect_log_socket(SOCK_STREAM, syslog_address, &log_state.syslog_fd));
+    log_state.syslog_is_stream = true;
+    return 0;
+}
+
+int log_open_kmsg() {
+    if (log_state.kmsg_fd >= 0)
+        return 0;
+    const int fd = open("/dev/kmsg", O_WRONLY | O_NOCTTY | O_CLOEXEC);
+    if (fd < 0)
+        return -errno;
+    log_state.kmsg_fd = fd_move_above_stdio(fd);
+    return 0;
+}
+
+int log_open_console() {
+    if (!log_state.always_reopen_console) {
+        log_close_console();
+        log_state.console_fd = STDERR_FILENO;
+        return 0;
+    }
+    if (log_state.console_fd > STDERR_FILENO)
+        return 0;
+    log_state.console_fd =
+        fd_move_above_stdio(TRY(open_terminal("/dev/console", O_WRONLY | O_NOCTTY | O_CLOEXEC)));
+    return 0;
+}
+
+// Whether what this process writes to standard error ends in the journal anyway.
+static bool stderr_is_journal() {
+    const char *stream = getenv("JOURNAL_STREAM"), *colon = stream ? strchr(stream, ':') : nullptr;
+    char device_text[3 * sizeof(uint64_t)];
+    if (!colon || static_cast<size_t>(colon - stream) >= sizeof device_text)
+        return false;
+    *static_cast<char *>(mempcpy(device_text, stream, static_cast<size_t>(colon - stream))) = 0;
+
+    uint64_t device, inode;
+    struct stat status;
+    return safe_atollu_full(device_text, 10, &device) >= 0 && safe_atollu_full(colon + 1, 10, &inode) >= 0 &&
+           fstat(STDERR_FILENO, &status) >= 0 && status.st_dev == device && status.st_ino == inode;
+}
+
+int log_open() {
+    const KeepErrno keep;
+    const LogTarget target = log_state.target;
+    if (target == LOG_TARGET_NULL) {
+        log_close_journal();
+        log_close_syslog();
+        log_close_console();
+        return 0;
+    }
+
+    const bool wants_console =
+        target == LOG_TARGET_CONSOLE || target == LOG_TARGET_CONSOLE_PREFIXED || target == LOG_TARGET_AUTO;
+    if (!wants_console || getpid_cached() == 1 || stderr_is_journal()) {
+        if (!log_state.prohibit_ipc && target_uses_journal(target) && log_open_journal() >= 0) {
+            log_close_syslog();
+            log_close_console();
+            return 0;
+        }
+        if (!log_state.prohibit_ipc && target_uses_syslog(target) && log_open_syslog() >= 0) {
+            log_close_journal();
+            log_close_console();
+            return 0;
+        }
+        if (target_uses_kmsg(target) && log_open_kmsg() >= 0) {
+            log_close_journal();
+            log_close_syslog();
+            log_close_console();
+            return 0;
+        }
+    }
+    log_close_journal();
+    log_close_syslog();
+    return log_open_console();
+}
+
+void log_close() {
+    log_close_journal();
+    log_close_syslog();
+    log_close_kmsg();
+    log_close_console();
+}
+
+void log_forget_fds() {
+    log_state.console_fd = log_state.kmsg_fd = log_state.syslog_fd = log_state.journal_fd = -EBADF;
+}
+
+int log_dup_console() {
+    if (log_state.console_fd < 0 || log_state.console_fd > STDERR_FILENO)
+        return 0;
+    const int copy = fcntl(log_state.console_fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    if (copy < 0)
+        return -errno;
+    log_state.console_fd = copy;
+    return 0;
+}
+
+void log_settle_target() {
+    if (log_state.target != LOG_TARGET_AUTO)
+        return;
+    if (getpid_cached() == 1 || stderr_is_journal())
+        log_set_target(log_state.prohibit_ipc ? LOG_TARGET_KMSG : LOG_TARGET_JOURNAL_OR_KMSG);
+    else
+        log_set_target(LOG_TARGET_CONSOLE);
+}
