@@ -43,6 +43,9 @@ char *utf16_to_utf8(const char16_t *text, size_t length);
 size_t char16_strlen(const char16_t *text);
 CV_API_END
 
+// Decodes only within the given length, which isn't 0.
+int utf8_encoded_to_unichar_n(const char *text, size_t length, char32_t *ret);
+
 #define UTF8_REPLACEMENT_CHARACTER "\xef\xbf\xbd"
 
 inline bool utf8_is_valid(const char *text) { return utf8_is_valid_n(text, SIZE_MAX); }
