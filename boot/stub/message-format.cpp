@@ -215,10 +215,11 @@ uint64_t unsigned_argument(Width size, Arguments &arguments) {
 
 // A number is its sign or base prefix, zeros up to the precision or width, and its digits.
 void put_number(BoundedText &output, const Conversion &conversion, uint64_t value, unsigned base, const char *prefix) {
+    const char *alphabet = conversion.kind == 'X' ? "0123456789ABCDEF" : "0123456789abcdef";
     char digits[22]; // 2^64 in octal
     char *first = digits + sizeof digits;
     for (; value; value /= base)
-        *--first = (conversion.kind == 'X' ? "0123456789ABCDEF" : "0123456789abcdef")[value % base];
+        *--first = alphabet[value % base];
     const int count = static_cast<int>(digits + sizeof digits - first);
     const int prefix_length = static_cast<int>(__builtin_strlen(prefix));
 

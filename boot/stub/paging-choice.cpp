@@ -36,6 +36,7 @@ uint64_t *deeper_table(uint64_t *spare) {
 } // namespace
 
 EfiStatus efi_setup_5level_paging() {
+    switch_pages = 0;
     if (!processor_offers_five_levels())
         return EFI_SUCCESS;
     uint64_t pages;

@@ -273,6 +273,7 @@ EfiStatus FakeFirmware::enter(const char *service) {
     if (left)
         ADD_FAILURE() << service << " was called after the boot services had been left";
     calls.emplace_back(service);
+    on_call(service);
     const auto failure = failures_.find(service);
     if (failure == failures_.end() || --failure->second.nth != 0)
         return EFI_SUCCESS;

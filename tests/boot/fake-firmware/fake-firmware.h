@@ -57,6 +57,8 @@ public:
     // Lets the n-th call of a service from now on end with a status.
     void fail(const std::string &service, EfiStatus status, int nth = 1) { failures_[service] = {status, nth}; }
 
+    std::function<void(const std::string &service)> on_call = [](const std::string &) {};
+
     // What the stub did.
     std::string console;
     std::vector<std::string> calls;
@@ -73,7 +75,7 @@ public:
         enum How { Returned, Exit, Kernel, Died } how;
         uint64_t value; // the image's status or the kernel's entry
         boot_params *parameters;
-        std::string text; // of the one who stopped
+        const char *text; // of the one who stopped
     };
     End run(const std::function<void()> &code);
     [[noreturn]] void end(const End &end);

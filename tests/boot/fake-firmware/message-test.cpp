@@ -5,9 +5,12 @@
 
 namespace {
 
-template <typename... Arguments> std::string formatted(const char *format, Arguments... arguments) {
+std::string formatted(const char *format, ...) {
     char buffer[200];
-    const int length = stub_format(buffer, sizeof buffer, format, arguments...);
+    va_list arguments;
+    va_start(arguments, format);
+    const int length = stub_vformat(buffer, sizeof buffer, format, arguments);
+    va_end(arguments);
     EXPECT_EQ(length, static_cast<int>(strlen(buffer))) << format;
     return buffer;
 }
@@ -33,10 +36,7 @@ TEST(StubFormat, Conversions) {
     for (const auto &[text, expected] : cases)
         EXPECT_EQ(text, expected);
 
-    char buffer[20];
-    const char *unknown = "one %y two";
-    EXPECT_EQ(stub_format(buffer, sizeof buffer, unknown), 4) << "an unknown conversion ends the text";
-    EXPECT_STREQ(buffer, "one ");
+    EXPECT_EQ(formatted("one %y two"), "one ") << "an unknown conversion ends the text";
 }
 
 TEST(StubFormat, WritesNoMoreThanTheBufferHolds) {
@@ -84,7 +84,7 @@ TEST(StubLog, LevelsPrefixesAndLength) {
     for (const auto &[level, message, printed, result] : cases) {
         FakeFirmware firmware;
         stub_log_level = level;
-        EXPECT_EQ(stub_log("%s", "") + stub_log(message), result) << message;
+        EXPECT_EQ(stub_log(message, 0), result) << message;
         EXPECT_EQ(firmware.console, printed) << message;
     }
 
