@@ -12,6 +12,10 @@ public:
     std::string path(const std::string &name) const { return path_ + "/" + name; }
     // Writes a file, with the folders on the way; the result is its path.
     std::string file(const std::string &name, const std::string &text = {}) const;
+    std::string folder(const std::string &name) const;
+    std::string link(const std::string &name, const std::string &target) const;
+    bool has(const std::string &name) const;
+    std::string names(const std::string &folder = {}) const; // what a folder holds, in order, with blanks between
 
 private:
     std::string path_;
