@@ -22,7 +22,7 @@ template <typename Type> constexpr Type flag_if(bool condition, Type flags) {
 }
 
 template <typename Value, typename... Candidates> constexpr bool IN_SET(Value value, Candidates... candidates) {
-    return ((value == candidates) || ...);
+    return ((value == static_cast<Value>(candidates)) || ...);
 }
 
 constexpr bool ISPOWEROF2(unsigned long number) { return number && !(number & (number - 1)); }

@@ -26,8 +26,8 @@ void *memdup_suffix0(const void *source, size_t size) {
     return memcpy_safe(copy, source, size);
 }
 
-// Stays a call of its own: its declaration tells the compiler a new size for the block, and the hardened string
-// functions would otherwise still go by the size that was asked for.
+// Stays a call of its own: its declaration tells the compiler a new size for the block, and the hardened
+// string functions would otherwise still go by the size that was asked for.
 void *expand_to_usable(void *block, size_t) { return block; }
 
 void *greedy_realloc(void **array, size_t needed, size_t element_size) {
@@ -56,7 +56,8 @@ void *greedy_realloc0(void **array, size_t needed, size_t element_size) {
     return *array;
 }
 
-void *greedy_realloc_append(void **array, size_t *count, const void *from, size_t n_from, size_t element_size) {
+void *greedy_realloc_append(void **array, size_t *count, const void *from, size_t n_from,
+                            size_t element_size) {
     check(array && count);
     check(from || n_from == 0);
     size_t total;

@@ -86,6 +86,9 @@ template <typename T> [[nodiscard]] T *greedy_realloc(T *&array, size_t needed) 
     void *grown = greedy_realloc(&block, needed, sizeof(T));
     return grown ? array = static_cast<T *>(grown) : nullptr;
 }
+template <typename T, auto release> [[nodiscard]] T *greedy_realloc(Owned<T, release> &array, size_t needed) {
+    return greedy_realloc(*InOut(array), needed);
+}
 template <typename T> [[nodiscard]] T *greedy_realloc0(T *&array, size_t needed) {
     void *block = array;
     void *grown = greedy_realloc0(&block, needed, sizeof(T));

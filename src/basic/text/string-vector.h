@@ -91,7 +91,7 @@ inline const char *or_ignored(const char *text) { return text ? text : STRV_IGNO
 
 // A new vector with copies; absent texts are left out: OwnedStrings command = TRY_NEW(strv_new("mount", options, path));
 template <typename... Texts> [[nodiscard]] OwnedStrings strv_new(Texts... texts) {
-    return OwnedStrings(strv_new_internal(or_ignored(texts)..., nullptr));
+    return OwnedStrings(strv_new_internal(or_ignored(texts)..., nullptr, nullptr));
 }
 [[nodiscard]] inline OwnedStrings strv_copy(strv_view vector) { return OwnedStrings(strv_copy_n(vector, SIZE_MAX)); }
 
