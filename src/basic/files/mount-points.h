@@ -5,6 +5,9 @@
 CV_API_BEGIN
 int dev_is_devtmpfs(void);
 int mount_fd(const char *source, int target_fd, const char *type, unsigned long flags, const void *data);
+// Does not follow a link at the end of the target path.
+int mount_nofollow(const char *source, const char *target, const char *type, unsigned long flags,
+                   const void *data);
 bool mount_new_api_supported(void);
 // Whether MS_NOSYMFOLLOW may be added to the flags of a mount.
 bool ms_nosymfollow_supported(void);

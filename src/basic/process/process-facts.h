@@ -2,6 +2,7 @@
 // What /proc tells about a process. A PID of 0 is the caller; a process that is gone gives -ESRCH.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
+#include "fundamental/memory-blocks.h"
 
 #include <dirent.h>
 #include <errno.h>
@@ -71,3 +72,14 @@ int opinionated_personality(unsigned long *ret);
 unsigned long personality_from_string(const char *name);
 const char *personality_to_string(unsigned long personality);
 CV_API_END
+
+// A file of a process for one call: open(ProcPath(pid, "stat"), …). A PID of 0 is the caller.
+struct ProcPath {
+    char text[64];
+
+    ProcPath(pid_t pid, const char *name);
+    operator const char *() const { return text; }
+};
+
+// Reads /proc/PID/stat and finds the fields that follow the name, which may itself hold any character.
+int read_process_stat(pid_t pid, OwnedString *buffer, const char **ret_fields);

@@ -1,12 +1,12 @@
 #pragma once
 // Slow or blocking operations run in short-lived child processes, so that the caller never waits for them.
 #include "fundamental/api.h"
+#include "shared/images/tree-removal.h"
 
 #include <sys/types.h>
 
 CV_API_BEGIN
-int asynchronous_sync(pid_t *ret_pid); // with ret_pid the caller reaps the child
-int asynchronous_close(int fd);        // always -EBADF, to store in the closed variable
-int asynchronous_rm_rf(const char *path,
-                       unsigned flags); // flags of rm_rf_at(); positive, or a negative errno
+int asynchronous_sync(pid_t *ret_pid);                       // with ret_pid the caller reaps the child
+int asynchronous_close(int fd);                              // always -EBADF, to store in the closed variable
+int asynchronous_rm_rf(const char *path, RemoveFlags flags); // positive when a child is at it
 CV_API_END
