@@ -20,10 +20,12 @@ CV_API_BEGIN
 void *memdup(const void *source, size_t size);
 void *memdup_suffix0(const void *source, size_t size);
 
-// Make room for a number of elements. The block's usable size is its capacity, so appending costs constant time.
+// Make room for a number of elements. The block's usable size is its capacity, so appending costs constant
+// time.
 void *greedy_realloc(void **array, size_t needed, size_t element_size);
 void *greedy_realloc0(void **array, size_t needed, size_t element_size);
-void *greedy_realloc_append(void **array, size_t *count, const void *from, size_t n_from, size_t element_size);
+void *greedy_realloc_append(void **array, size_t *count, const void *from, size_t n_from,
+                            size_t element_size);
 
 // Tells the compiler that the whole usable size of a block may be written.
 void *expand_to_usable(void *block, size_t usable_size) __attribute__((alloc_size(2), noinline));
@@ -42,7 +44,9 @@ CV_API_END
 
 // The next power of two, at least 2: vectors and texts that grow in place ask for room in these steps.
 constexpr size_t growing_size(size_t needed) {
-    return needed <= 2 ? 2 : needed > SIZE_MAX / 2 + 1 ? needed : size_t(1) << (64 - __builtin_clzl(needed - 1));
+    return needed <= 2                 ? 2
+           : needed > SIZE_MAX / 2 + 1 ? needed
+                                       : size_t(1) << (64 - __builtin_clzl(needed - 1));
 }
 
 using OwnedString = Owned<char, ::free>;
@@ -67,7 +71,8 @@ template <typename T> [[nodiscard]] T *allocate_zeroed(size_t count = 1) {
     return static_cast<T *>(calloc(count ? count : 1, sizeof(T)));
 }
 
-// An object on the heap with its members as initialised: make_object(Job{.id = 7}). destroy_object() undoes it.
+// An object on the heap with its members as initialised: make_object(Job{.id = 7}). destroy_object() undoes
+// it.
 template <typename T> [[nodiscard]] T *make_object(T &&initial = {}) {
     void *block = malloc(sizeof(T));
     return block ? new (block) T(static_cast<T &&>(initial)) : nullptr;
@@ -94,7 +99,8 @@ template <typename T> [[nodiscard]] T *greedy_realloc0(T *&array, size_t needed)
     void *grown = greedy_realloc0(&block, needed, sizeof(T));
     return grown ? array = static_cast<T *>(grown) : nullptr;
 }
-template <typename T> [[nodiscard]] T *greedy_realloc_append(T *&array, size_t &count, const T *from, size_t n_from) {
+template <typename T>
+[[nodiscard]] T *greedy_realloc_append(T *&array, size_t &count, const T *from, size_t n_from) {
     void *block = array;
     void *grown = greedy_realloc_append(&block, &count, from, n_from, sizeof(T));
     return grown ? array = static_cast<T *>(grown) : nullptr;

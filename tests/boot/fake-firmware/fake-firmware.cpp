@@ -79,7 +79,8 @@ struct FakeFirmware::Services {
         current->map_key_++;
         return EFI_SUCCESS;
     }
-    SERVICE(GetMemoryMap, uint64_t *size, void *map, uint64_t *key, uint64_t *descriptor_size, uint32_t *version) {
+    SERVICE(GetMemoryMap, uint64_t *size, void *map, uint64_t *key, uint64_t *descriptor_size,
+            uint32_t *version) {
         ENTER;
         const uint64_t needed = current->memory.size() * DESCRIPTOR_SIZE, capacity = *size;
         *size = needed;
@@ -87,7 +88,8 @@ struct FakeFirmware::Services {
         *version = 1;
         if (capacity < needed)
             return EFI_BUFFER_TOO_SMALL;
-        for (auto *next = static_cast<uint8_t *>(map); const EfiMemoryDescriptor &descriptor : current->memory) {
+        for (auto *next = static_cast<uint8_t *>(map);
+             const EfiMemoryDescriptor &descriptor : current->memory) {
             memcpy(next, &descriptor, sizeof descriptor);
             next += DESCRIPTOR_SIZE;
         }
@@ -157,7 +159,8 @@ struct FakeFirmware::Services {
         *ret = device->protocols[*guid];
         return EFI_SUCCESS;
     }
-    SERVICE(LocateHandleBuffer, EfiLocateSearchType, const Guid *guid, void *, size_t *ret_count, EfiHandle **ret) {
+    SERVICE(LocateHandleBuffer, EfiLocateSearchType, const Guid *guid, void *, size_t *ret_count,
+            EfiHandle **ret) {
         ENTER;
         std::vector<EfiHandle> found;
         for (size_t i = 0; i < current->devices.size(); i++)
@@ -165,7 +168,8 @@ struct FakeFirmware::Services {
                 found.push_back(handle(i));
         if (found.empty())
             return EFI_NOT_FOUND;
-        TRY_EFI(AllocatePool(EFI_BOOT_SERVICES_DATA, found.size() * sizeof(EfiHandle), reinterpret_cast<void **>(ret)));
+        TRY_EFI(AllocatePool(EFI_BOOT_SERVICES_DATA, found.size() * sizeof(EfiHandle),
+                             reinterpret_cast<void **>(ret)));
         std::copy(found.begin(), found.end(), *ret);
         *ret_count = found.size();
         return EFI_SUCCESS;
@@ -210,7 +214,8 @@ struct FakeFirmware::Services {
             *attributes = found->second.attributes;
         return EFI_SUCCESS;
     }
-    SERVICE(SetVariable, const char16_t *name, const Guid *, uint32_t attributes, size_t size, const void *data) {
+    SERVICE(SetVariable, const char16_t *name, const Guid *, uint32_t attributes, size_t size,
+            const void *data) {
         ENTER;
         if (size == 0)
             current->variables.erase(name);

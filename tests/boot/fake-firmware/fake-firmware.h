@@ -12,11 +12,15 @@
 #include "boot/stub/firmware-protocols.h"
 
 struct GuidOrder {
-    bool operator()(const Guid &left, const Guid &right) const { return memcmp(&left, &right, sizeof left) < 0; }
+    bool operator()(const Guid &left, const Guid &right) const {
+        return memcmp(&left, &right, sizeof left) < 0;
+    }
 };
 using ByGuid = std::map<Guid, void *, GuidOrder>;
 
-template <typename Protocol> std::pair<const Guid, void *> offer(Protocol &protocol) { return {Protocol::GUID, &protocol}; }
+template <typename Protocol> std::pair<const Guid, void *> offer(Protocol &protocol) {
+    return {Protocol::GUID, &protocol};
+}
 
 struct FirmwareVariable {
     std::string value;
@@ -50,12 +54,14 @@ public:
     std::vector<FirmwareDevice> devices;
     std::map<std::u16string, FirmwareVariable> variables;
     uint64_t no_memory_below = 0; // limits under which no pages can be had
-    int stale_map_keys = 0; // how often the memory map changes just before the exit
+    int stale_map_keys = 0;       // how often the memory map changes just before the exit
     char16_t pressed_key = 0;
     void add_table(const Guid &guid, void *table);
 
     // Lets the n-th call of a service from now on end with a status.
-    void fail(const std::string &service, EfiStatus status, int nth = 1) { failures_[service] = {status, nth}; }
+    void fail(const std::string &service, EfiStatus status, int nth = 1) {
+        failures_[service] = {status, nth};
+    }
 
     std::function<void(const std::string &service)> on_call = [](const std::string &) {};
 

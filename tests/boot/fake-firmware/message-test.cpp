@@ -23,8 +23,10 @@ TEST(StubFormat, Conversions) {
         {formatted("%d %i %u", -5, 7, 4000000000u), "-5 7 4000000000"},
         {formatted("%5d|%-5d|%05d|%+d|% d", 42, 42, -42, 42, 42), "   42|42   |-0042|+42| 42"},
         {formatted("%05.3d|%.0d|%.0hhu|%d", 7, 0, 0, 0), "  007|||0"},
-        {formatted("%hhd %hhu %hd %ld", 0x1ff, 0x1ff, 0x18000, INT64_MIN), "-1 255 -32768 -9223372036854775808"},
-        {formatted("%x %X %#x %#X %#x %08lx", 0xabc, 0xabc, 0xabc, 0xabc, 0, 0x12345ul), "abc ABC 0xabc 0XABC 0 00012345"},
+        {formatted("%hhd %hhu %hd %ld", 0x1ff, 0x1ff, 0x18000, INT64_MIN),
+         "-1 255 -32768 -9223372036854775808"},
+        {formatted("%x %X %#x %#X %#x %08lx", 0xabc, 0xabc, 0xabc, 0xabc, 0, 0x12345ul),
+         "abc ABC 0xabc 0XABC 0 00012345"},
         {formatted("%#08x|%o|%#o|%#o|%#.3o", 0x1f, 8, 8, 0, 8), "0x00001f|10|010|0|010"},
         {formatted("%p", reinterpret_cast<void *>(0xabcdef)), "0000000000abcdef"},
         {formatted("%c%3c%-3c|%lc", 'a', 'b', 'c', 0x20ac), "a  bc  |€"},
@@ -95,16 +97,17 @@ TEST(StubLog, LevelsPrefixesAndLength) {
 
 TEST(StubPuts, TurnsUtf8IntoUtf16) {
     FakeFirmware firmware;
-    // The console double prints what arrives as UTF-8 again: bytes that are no character arrive as themselves.
+    // The console double prints what arrives as UTF-8 again: bytes that are no character arrive as
+    // themselves.
     const std::string long_text = std::string(124, 'x') + "😀" + std::string(200, 'y');
     const struct {
         std::string text, printed;
     } cases[] = {
         {"aé€😀\n", "aé€😀\r\n"},
         {long_text, long_text},
-        {"\xff\xc3", "ÿÃ"}, // cut off
-        {"\xc0\xaf", "À¯"}, // overlong
-        {"\xed\xa0\x80", "í\u00a0\u0080"}, // a surrogate
+        {"\xff\xc3", "ÿÃ"},                          // cut off
+        {"\xc0\xaf", "À¯"},                          // overlong
+        {"\xed\xa0\x80", "í\u00a0\u0080"},           // a surrogate
         {"\xf4\x90\x80\x80", "ô\u0090\u0080\u0080"}, // above the last character
     };
     for (const auto &[text, printed] : cases) {
