@@ -59,23 +59,24 @@ template <typename T> void siphash24_compress_value(const T &value, SiphashState
 }
 
 // The untyped forms, which containers call, of functions on typed pointers.
+template <auto function, typename Key> void call_hash(const void *key, SiphashState *state) {
+    function(static_cast<const Key *>(key), state);
+}
+template <auto function, typename Key> int call_compare(const void *a, const void *b) {
+    return function(static_cast<const Key *>(a), static_cast<const Key *>(b));
+}
+template <auto function, typename Object> void call_free(void *object) {
+    (void) function(static_cast<Object *>(object));
+}
 template <auto function>
-constexpr void (*untyped_hash)(const void *, SiphashState *) =
-    []<typename Key>(void (*)(const Key *, SiphashState *)) {
-        return +[](const void *key, SiphashState *state) { function(static_cast<const Key *>(key), state); };
-    }(function);
-
+constexpr auto untyped_hash =
+    []<typename Key>(void (*)(const Key *, SiphashState *)) { return call_hash<function, Key>; }(function);
 template <auto function>
-constexpr int (*untyped_compare)(const void *, const void *) =
-    []<typename Key>(int (*)(const Key *, const Key *)) {
-        return +[](const void *a, const void *b) -> int {
-            return function(static_cast<const Key *>(a), static_cast<const Key *>(b));
-        };
-    }(function);
-
+constexpr auto untyped_compare =
+    []<typename Key>(int (*)(const Key *, const Key *)) { return call_compare<function, Key>; }(function);
 template <auto function>
 constexpr void (*untyped_free)(void *) = []<typename Result, typename Object>(Result (*)(Object *)) {
-    return +[](void *object) { (void) function(static_cast<Object *>(object)); };
+    return call_free<function, Object>;
 }(function);
 template <> inline constexpr void (*untyped_free<nullptr>)(void *) = nullptr;
 
