@@ -44,6 +44,37 @@ int mount_fd(const char *source, int target_fd, const char *type, unsigned long 
     return errno == ENOENT ? proc_fd_enoent_errno() : -errno;
 }
 
+int mount_nofollow(const char *source, const char *target, const char *type, unsigned long flags, const void *data) {
+    const OwnedFd fd(open(target, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    return fd ? mount_fd(source, fd.get(), type, flags, data) : -errno;
+}
+
+static constexpr struct {
+    unsigned long flag;
+    const char *name;
+} propagation_flags[] = {{0, ""}, {MS_SHARED, "shared"}, {MS_SLAVE, "slave"}, {MS_PRIVATE, "private"}};
+
+const char *mount_propagation_flag_to_string(unsigned long flags) {
+    for (const auto &known : propagation_flags)
+        if ((flags & (MS_SHARED | MS_SLAVE | MS_PRIVATE)) == known.flag)
+            return known.name;
+    return nullptr;
+}
+
+int mount_propagation_flag_from_string(const char *name, unsigned long *ret) {
+    for (const auto &known : propagation_flags)
+        if (streq(or_empty(name), known.name)) {
+            *ret = known.flag;
+            return 0;
+        }
+    return -EINVAL;
+}
+
+bool mount_propagation_flag_is_valid(unsigned long flag) {
+    return IN_SET(flag, 0UL, static_cast<unsigned long>(MS_SHARED), static_cast<unsigned long>(MS_SLAVE),
+                  static_cast<unsigned long>(MS_PRIVATE));
+}
+
 enum Known : int { KNOWN_NOT_YET, KNOWN_NO, KNOWN_YES };
 
 static bool remember(Known *known, bool answer) {

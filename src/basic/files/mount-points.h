@@ -14,6 +14,11 @@ bool ms_nosymfollow_supported(void);
 // 1 or 0, -EAGAIN when it can't be told.
 int mount_option_supported(const char *type, const char *key, const char *value);
 
+// Propagation flags by name: "shared", "slave", "private", or "" for none.
+const char *mount_propagation_flag_to_string(unsigned long flags);
+int mount_propagation_flag_from_string(const char *name, unsigned long *ret);
+bool mount_propagation_flag_is_valid(unsigned long flag);
+
 bool fstype_is_network(const char *type);
 bool fstype_is_api_vfs(const char *type);
 bool fstype_is_blockdev_backed(const char *type);
