@@ -178,8 +178,8 @@ int unbase32hexmem(const char *text, size_t length, bool padding, void **ret, si
         uint64_t group = 0;
         for (unsigned i = 0; i < taken; i++)
             group = group << 5 | static_cast<uint64_t>(TRY(base32_values[text[i]]));
-        if (unused >= 5 ||
-            group & ((1u << unused) - 1)) // a character that adds nothing, or bits without a byte
+        // Neither a whole character nor bits that are set may be left over.
+        if (unused >= 5 || group & ((1u << unused) - 1))
             return -EINVAL;
         group >>= unused;
         for (unsigned i = size; i-- > 0;)

@@ -8,24 +8,13 @@
 
 #include <limits.h>
 
-#define FOUR(n) n, n, n, n
-#define SIXTEEN(n) FOUR(n), FOUR(n), FOUR(n), FOUR(n)
-#define SIXTY_FOUR(n) SIXTEEN(n), SIXTEEN(n), SIXTEEN(n), SIXTEEN(n)
+#define X4(n) n, n, n, n
+#define X16(n) X4(n), X4(n), X4(n), X4(n)
+#define X64(n) X16(n), X16(n), X16(n), X16(n)
 
+// ASCII and continuations, first bytes from 0xC0, and two that never occur
 const uint8_t utf8_skip_data[256] = {
-    SIXTY_FOUR(1),
-    SIXTY_FOUR(1),
-    SIXTY_FOUR(1), // ASCII and continuations
-    SIXTEEN(2),
-    SIXTEEN(2),
-    SIXTEEN(3),
-    FOUR(4),
-    FOUR(4),
-    FOUR(5),
-    6,
-    6,
-    1,
-    1, // first bytes from 0xc0
+    X64(1), X64(1), X64(1), X16(2), X16(2), X16(3), X4(4), X4(4), X4(5), 6, 6, 1, 1,
 };
 
 static size_t length_by_first_byte(const char *text) { return utf8_skip_data[static_cast<uint8_t>(*text)]; }
@@ -253,8 +242,7 @@ char *utf8_escape_non_printable_full(const char *text, size_t columns, bool forc
     if (columns == 0)
         return strdup("");
 
-    // No column takes more than 4 bytes, nor does a byte of the text. The ellipsis takes 3 and may come on
-    // top.
+    // Neither a column nor a byte of the text takes more than 4 bytes. The ellipsis may come on top.
     OwnedString result(allocate<char>(strnlen(text, columns) * 4 + strlen("…") + 1));
     if (!result)
         return nullptr;

@@ -2,6 +2,7 @@
 
 #include "basic/log/log-records.h"
 #include "basic/text/string-vector.h"
+#include "basic/text/text-builder.h"
 #include "basic/text/text-escape.h"
 #include "basic/text/unicode-text.h"
 #include "fundamental/check.h"
@@ -47,28 +48,14 @@ public:
             if (!at)
                 return 0;
         }
-        TRY(add(nullptr, 0));
         TRY(read_unquoted());
         return 1;
     }
 
-    char *release() {
-        if (word_)
-            word_[length_] = 0;
-        return word_.release();
-    }
-
+    TextBuilder word;
     const char *at;
 
 private:
-    int add(const char *from, size_t length) {
-        if (!greedy_realloc(*InOut(word_), length_ + length + 1))
-            return -ENOMEM;
-        memcpy_safe(word_.get() + length_, from, length);
-        length_ += length;
-        return 0;
-    }
-
     void skip_separators() {
         while (separators_.has(*at))
             at++;
@@ -81,7 +68,7 @@ private:
             const char *start = at;
             while (!special_.has(*at))
                 at++;
-            TRY(add(start, static_cast<size_t>(at - start)));
+            TRY(word.add(start, static_cast<size_t>(at - start)));
 
             if (!*at)
                 at = nullptr;
@@ -109,15 +96,15 @@ private:
     int read_quoted() {
         const char quote = *at;
         const size_t kept = flags_ & EXTRACT_KEEP_QUOTE ? 1 : 0;
-        TRY(add(at++, kept));
+        TRY(word.add(at++, kept));
         while (at) {
             const char *start = at;
             while (*at && *at != quote && (*at != '\\' || flags_ & EXTRACT_RETAIN_ESCAPE))
                 at++;
-            TRY(add(start, static_cast<size_t>(at - start)));
+            TRY(word.add(start, static_cast<size_t>(at - start)));
 
             if (*at == quote)
-                return add(at++, kept);
+                return word.add(at++, kept);
             if (*at)
                 TRY(read_escape(true));
             else if (flags_ & EXTRACT_RELAX)
@@ -134,14 +121,14 @@ private:
         if (!*at) {
             const bool relaxed = flags_ & EXTRACT_RELAX;
             if (flags_ & EXTRACT_UNESCAPE_RELAX && (!quoted || relaxed))
-                TRY(add(escape, 1));
+                TRY(word.add(escape, 1));
             else if (!relaxed)
                 return -EINVAL;
             at = nullptr;
             return 0;
         }
         if (!(flags_ & (EXTRACT_CUNESCAPE | EXTRACT_UNESCAPE_SEPARATORS)))
-            return add(at++, 1);
+            return word.add(at++, 1);
 
         if (flags_ & EXTRACT_CUNESCAPE) {
             char32_t c;
@@ -150,22 +137,20 @@ private:
             if (size >= 0) {
                 char character[4] = {static_cast<char>(c)};
                 at += size;
-                return add(character, eight_bit ? 1 : utf8_encode_unichar(character, c));
+                return word.add(character, eight_bit ? 1 : utf8_encode_unichar(character, c));
             }
         }
         if (flags_ & EXTRACT_UNESCAPE_SEPARATORS && (*at == '\\' || separators_.has(*at)))
-            return add(at++, 1);
+            return word.add(at++, 1);
         if (flags_ & EXTRACT_UNESCAPE_RELAX) {
             at++;
-            return add(escape, 2);
+            return word.add(escape, 2);
         }
         return -EINVAL;
     }
 
     ExtractFlags flags_;
     CharacterSet separators_, special_;
-    OwnedString word_;
-    size_t length_ = 0;
 };
 
 } // namespace
@@ -180,8 +165,12 @@ int extract_first_word(const char **cursor, char **ret, const char *separators, 
     WordReader reader(*cursor, separators ? separators : WHITESPACE, flags);
     const int r = reader.read();
     *cursor = reader.at;
-    if (r >= 0)
-        *ret = reader.release();
+    if (r < 0)
+        return r;
+    char *word = nullptr;
+    if (r > 0 && !(word = reader.word.release()))
+        return -ENOMEM;
+    *ret = word;
     return r;
 }
 

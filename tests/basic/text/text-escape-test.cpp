@@ -138,6 +138,10 @@ TEST(ShellQuoting, QuotesWhatAShellWouldChange) {
     }
     EXPECT_EQ(taken(shell_maybe_quote("", SHELL_ESCAPE_EMPTY)), "\"\"");
     EXPECT_EQ(taken(shell_escape("a:b\\c\n", ":")), R"(a\:b\\c\n)");
+
+    const char *command[] = {"ls", "-l", "a b", "", nullptr}, *nothing[] = {nullptr};
+    EXPECT_EQ(taken(quote_command_line(command, SHELL_ESCAPE_EMPTY)), R"(ls -l "a b" "")");
+    EXPECT_EQ(quote_command_line(nothing, {}), nullptr);
 }
 
 } // namespace

@@ -115,4 +115,26 @@ TEST(ExtractFirstWord, LeavesTheCursorBehindWhatItTook) {
     EXPECT_EQ(rest, text + 4);
 }
 
+TEST(ExtractManyWords, FillsAllOrNothing) {
+    for (FailingAllocation nth; nth.again();) {
+        char unchanged[] = "", *a = unchanged, *b = unchanged, *c = unchanged;
+        const char *rest = "one two";
+        const int r = extract_many_words(&rest, nullptr, 0, &a, &b, &c, nullptr);
+        if (nth.failed()) {
+            EXPECT_EQ(r, -ENOMEM);
+            EXPECT_TRUE(a == unchanged && b == unchanged && c == unchanged);
+            continue;
+        }
+        EXPECT_EQ(r, 2);
+        EXPECT_STREQ(OwnedString(a).get(), "one");
+        EXPECT_STREQ(OwnedString(b).get(), "two");
+        EXPECT_EQ(c, nullptr);
+    }
+
+    char unchanged[] = "", *a = unchanged, *b = unchanged;
+    const char *rest = "one 'two";
+    EXPECT_EQ(extract_many_words(&rest, nullptr, EXTRACT_UNQUOTE, &a, &b, nullptr), -EINVAL);
+    EXPECT_TRUE(a == unchanged && b == unchanged);
+}
+
 } // namespace
