@@ -4,7 +4,13 @@
 
 #include "boot/runtime/boot-parameters.h"
 
-// Takes the place and size of the text screen from the boot parameters. Without a call only the serial port is written.
+// Without lines or columns only the serial port is written.
+struct TextScreen {
+    uint8_t *memory; // a character and its attribute, alternating
+    uint16_t index_port; // of the display controller; its data port follows
+    uint8_t lines, columns;
+};
+extern TextScreen text_screen;
 void boot_console_use_screen(const boot_params &parameters);
 
 void boot_console_puts(const char *text);

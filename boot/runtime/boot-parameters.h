@@ -181,8 +181,8 @@ enum : uint32_t {
 };
 
 // Physical and virtual addresses are the same until the kernel runs.
-template <typename T> T *at_address(uint64_t address) { return reinterpret_cast<T *>(address); }
-inline uint64_t address_of(const void *object) { return reinterpret_cast<uint64_t>(object); }
+template <typename T> T *at_address(uint64_t address) { return reinterpret_cast<T *>(static_cast<uintptr_t>(address)); }
+inline uint64_t address_of(const void *object) { return reinterpret_cast<uintptr_t>(object); }
 constexpr uint64_t joined(uint32_t low, uint32_t high) { return low | uint64_t{high} << 32; }
 
 inline uint64_t command_line_address(const boot_params &parameters) {

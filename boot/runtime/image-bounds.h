@@ -2,6 +2,8 @@
 // Where the parts of this image lie in memory. The linker script sets the marks.
 #include <stdint.h>
 
+constexpr uint64_t IMAGE_FILE_OFFSET = 0x4000; // the sectors for real mode come first
+
 extern "C" {
 extern uint8_t image_start[]; // the entry in 32-bit mode
 extern uint8_t data_end[]; // all that the file holds ends here

@@ -5,8 +5,6 @@
 #include "boot/runtime/boot-parameters.h"
 
 extern uint32_t paging_l5_active; // 0 or 1
-extern uint32_t paging_top_shift; // address bits below an entry of the top table
-extern uint32_t paging_fourth_level_entries; // 1: the fourth level is the top table itself
 
 // Code that can be copied anywhere below 4 GiB. It is called in 64-bit mode as a function of one argument, the
 // new top-level table, which also lies below 4 GiB, and changes the depth to the other one. The caller's descriptor
@@ -22,3 +20,6 @@ using PagingSwitch = void (*)(uint64_t new_top_table);
 
 // Chooses the depth and switches to it. The spare page becomes the top-level table after a switch.
 extern "C" void paging_prepare_levels(boot_params *parameters, void *spare_page);
+
+// Where in low memory the switch may borrow two pages, given where the BIOS's own data start.
+uint64_t paging_trampoline_place(const boot_params &parameters, uint64_t low_memory_end);
