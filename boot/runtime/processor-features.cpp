@@ -46,3 +46,8 @@ bool cpu_has_feature(unsigned number) {
         cpu_collect_feature_flags();
     return cpu_facts.flags[number / 32] >> number % 32 & 1;
 }
+
+bool cpu_has_five_levels() {
+    constexpr uint32_t LA57 = 1 << 16;
+    return cpuid(0).eax > 6 && (cpuid(7).ecx & LA57);
+}

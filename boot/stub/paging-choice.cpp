@@ -1,6 +1,8 @@
 #include "boot/stub/paging-choice.h"
 
 #include "boot/runtime/bytes.h"
+#include "boot/runtime/machine.h"
+#include "boot/runtime/processor-features.h"
 #include "boot/stub/firmware-memory.h"
 #include "boot/stub/processor.h"
 #include "boot/stub/stub-options.h"
@@ -20,7 +22,7 @@ uint64_t *table_at(uint64_t address) { return at_address<uint64_t>(address & TAB
 
 // The switch runs in 32-bit mode: its table must lie where that can reach.
 uint64_t *shallower_table(uint64_t *spare) {
-    uint64_t *table = table_at(table_at(processor_top_table())[0]);
+    uint64_t *table = table_at(table_at(machine_read_cr3())[0]);
     if (address_of(table) < FOUR_GIB)
         return table;
     memcpy(spare, table, FIRMWARE_PAGE);
@@ -29,7 +31,7 @@ uint64_t *shallower_table(uint64_t *spare) {
 
 uint64_t *deeper_table(uint64_t *spare) {
     memset(spare, 0, FIRMWARE_PAGE);
-    spare[0] = (processor_top_table() & TABLE_ADDRESS) | TABLE_ENTRY;
+    spare[0] = (machine_read_cr3() & TABLE_ADDRESS) | TABLE_ENTRY;
     return spare;
 }
 
@@ -37,7 +39,7 @@ uint64_t *deeper_table(uint64_t *spare) {
 
 EfiStatus efi_setup_5level_paging() {
     switch_pages = 0;
-    if (!processor_offers_five_levels())
+    if (!cpu_has_five_levels())
         return EFI_SUCCESS;
     uint64_t pages;
     TRY_EFI(stub_pages_alloc_below(2 * FIRMWARE_PAGE, &pages, FOUR_GIB - 1));
@@ -56,8 +58,8 @@ EfiStatus efi_setup_5level_paging() {
 }
 
 void stub_paging_switch() {
-    const bool want_five_levels = !stub_options.no5lvl;
-    if (!switch_pages || processor_uses_five_levels() == want_five_levels)
+    const bool has_five_levels = machine_read_cr4() & CR4_LA57, want_five_levels = !stub_options.no5lvl;
+    if (!switch_pages || has_five_levels == want_five_levels)
         return;
     auto *spare = at_address<uint64_t>(switch_pages + FIRMWARE_PAGE);
     uint64_t *top = want_five_levels ? deeper_table(spare) : shallower_table(spare);

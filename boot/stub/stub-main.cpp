@@ -4,6 +4,7 @@
 
 #include "boot/runtime/boot-console.h"
 #include "boot/runtime/bytes.h"
+#include "boot/runtime/machine.h"
 #include "boot/runtime/random-bits.h"
 #include "boot/stub/graphics.h"
 #include "boot/stub/initrd.h"
@@ -188,7 +189,7 @@ EfiStatus start_kernel(EfiHandle handle, EfiLoadedImage *image, boot_params &par
 
 [[noreturn]] void end_image(EfiHandle image, EfiStatus status) {
     boot_services()->Exit(image, status, 0, nullptr);
-    processor_halt();
+    machine_halt();
 }
 
 } // namespace

@@ -37,11 +37,6 @@ uint64_t low_memory_end(const boot_params &parameters) {
     return end;
 }
 
-bool processor_has_five_levels() {
-    constexpr uint32_t LA57 = 1 << 16;
-    return cpuid(0).eax > 6 && (cpuid(7).ecx & LA57);
-}
-
 uint64_t *table_at(uint64_t entry) { return at_address<uint64_t>(entry & TABLE_ADDRESS); }
 
 void switch_depth(uint8_t *place, void *spare_page) {
@@ -89,7 +84,7 @@ uint64_t paging_trampoline_place(const boot_params &parameters, uint64_t low_mem
 void paging_prepare_levels(boot_params *parameters, void *spare_page) {
     boot_params_keep_trusted(*parameters);
     boot_parameters = parameters;
-    paging_l5_active = boot_cmdline_find_word("no5lvl") <= 0 && processor_has_five_levels();
+    paging_l5_active = boot_cmdline_find_word("no5lvl") <= 0 && cpu_has_five_levels();
     const bool in_use = machine_read_cr4() & CR4_LA57;
     if (in_use != bool{paging_l5_active != 0})
         switch_depth(machine_low_memory(paging_trampoline_place(*parameters, low_memory_end(*parameters))), spare_page);

@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "boot/runtime/boot-console.h"
+#include "boot/runtime/machine.h"
+#include "boot/runtime/processor-features.h"
 #include "boot/runtime/random-bits.h"
 #include "boot/stub/processor.h"
 #include "boot/unpack/paging-depth.h"
@@ -19,9 +21,9 @@ extern constinit const PayloadFacts payload_facts = {
     .protected_ranges = {{0, 0x1400000}, {0x27a7000, 0x118000}},
 };
 
-bool processor_offers_five_levels() { return machine.offers_five_levels; }
-bool processor_uses_five_levels() { return machine.uses_five_levels; }
-uint64_t processor_top_table() { return machine.top_table; }
+bool cpu_has_five_levels() { return machine.offers_five_levels; }
+uint64_t machine_read_cr3() { return machine.top_table; }
+uint64_t machine_read_cr4() { return machine.uses_five_levels ? CR4_LA57 : 0; }
 
 void processor_change_paging_depth(uint64_t code, uint64_t new_top_table) {
     machine.switched_with = code;
@@ -32,7 +34,7 @@ void processor_enter_kernel(uint64_t entry, boot_params *parameters) {
     FakeFirmware::current->end({FakeFirmware::End::Kernel, entry, parameters, ""});
 }
 
-void processor_halt() { FakeFirmware::current->end({FakeFirmware::End::Died, 0, nullptr, "halted"}); }
+void machine_halt() { FakeFirmware::current->end({FakeFirmware::End::Died, 0, nullptr, "halted"}); }
 void boot_die(const char *text) { FakeFirmware::current->end({FakeFirmware::End::Died, 0, nullptr, text}); }
 
 uint64_t kaslr_entropy_long() { return machine.entropy; }
