@@ -1,6 +1,13 @@
 #include "basic/time/time-values.h"
 
 #include "fundamental/check.h"
+#include "fundamental/flags.h"
+#include "fundamental/memory-blocks.h"
+
+#include <stdio.h>
+#include <string.h>
+#include <sys/timerfd.h>
+#include <unistd.h>
 
 // The alarm clocks show the time of the clocks that they wake the machine by.
 static clockid_t map_clock_id(clockid_t clock) {
@@ -78,4 +85,143 @@ struct timeval *timeval_store(struct timeval *tv, usec_t time) {
     else
         *tv = {static_cast<time_t>(time / USEC_PER_SEC), static_cast<suseconds_t>(time % USEC_PER_SEC)};
     return tv;
+}
+
+bool clock_supported(clockid_t clock) {
+    struct timespec ts;
+    return IN_SET(clock, CLOCK_REALTIME, CLOCK_MONOTONIC, CLOCK_BOOTTIME) || clock_gettime(clock, &ts) >= 0;
+}
+
+// The point that lies as far from one clock's present time as this one does from the other's.
+static usec_t shifted(usec_t time, usec_t from_now, usec_t to_now) {
+    return time >= from_now ? usec_add(to_now, time - from_now) : usec_sub(to_now, from_now - time);
+}
+
+usec_t map_clock_usec(usec_t time, clockid_t from, clockid_t to) {
+    if (time == USEC_INFINITY || map_clock_id(from) == map_clock_id(to))
+        return time;
+    const usec_t to_now = now(to);
+    return shifted(time, now(from), to_now);
+}
+
+usec_t usec_shift_clock(usec_t time, clockid_t from, clockid_t to) { return map_clock_usec(time, from, to); }
+
+dual_timestamp *dual_timestamp_now(dual_timestamp *ts) {
+    check(ts);
+    *ts = {now(CLOCK_REALTIME), now(CLOCK_MONOTONIC)};
+    return ts;
+}
+
+triple_timestamp *triple_timestamp_now(triple_timestamp *ts) {
+    check(ts);
+    *ts = {now(CLOCK_REALTIME), now(CLOCK_MONOTONIC), now(CLOCK_BOOTTIME)};
+    return ts;
+}
+
+usec_t triple_timestamp_by_clock(const triple_timestamp *ts, clockid_t clock) {
+    check(ts);
+    switch (map_clock_id(clock)) {
+    case CLOCK_REALTIME:
+        return ts->realtime;
+    case CLOCK_MONOTONIC:
+        return ts->monotonic;
+    case CLOCK_BOOTTIME:
+        return ts->boottime;
+    default:
+        return USEC_INFINITY;
+    }
+}
+
+dual_timestamp *dual_timestamp_from_realtime(dual_timestamp *ts, usec_t time) {
+    check(ts);
+    if (!timestamp_is_set(time))
+        *ts = {time, time};
+    else
+        *ts = {time, map_clock_usec(time, CLOCK_REALTIME, CLOCK_MONOTONIC)};
+    return ts;
+}
+
+dual_timestamp *dual_timestamp_from_monotonic(dual_timestamp *ts, usec_t time) {
+    check(ts);
+    *ts = {map_clock_usec(time, CLOCK_MONOTONIC, CLOCK_REALTIME), time};
+    return ts;
+}
+
+dual_timestamp *dual_timestamp_from_boottime(dual_timestamp *ts, usec_t time) {
+    check(ts);
+    const usec_t boottime = now(CLOCK_BOOTTIME);
+    if (time == USEC_INFINITY)
+        *ts = {time, time};
+    else
+        *ts = {shifted(time, boottime, now(CLOCK_REALTIME)), shifted(time, boottime, now(CLOCK_MONOTONIC))};
+    return ts;
+}
+
+triple_timestamp *triple_timestamp_from_realtime(triple_timestamp *ts, usec_t time) {
+    check(ts);
+    const usec_t realtime = now(CLOCK_REALTIME);
+    if (!timestamp_is_set(time))
+        *ts = {time, time, time};
+    else
+        *ts = {time, shifted(time, realtime, now(CLOCK_MONOTONIC)),
+               shifted(time, realtime, now(CLOCK_BOOTTIME))};
+    return ts;
+}
+
+triple_timestamp *triple_timestamp_from_boottime(triple_timestamp *ts, usec_t time) {
+    check(ts);
+    dual_timestamp others;
+    dual_timestamp_from_boottime(&others, time);
+    *ts = {others.realtime, others.monotonic, time};
+    return ts;
+}
+
+static usec_t ticks_per_second() {
+    static thread_local long cache;
+    if (cache == 0) {
+        const long r = sysconf(_SC_CLK_TCK);
+        check(r > 0);
+        cache = r;
+    }
+    return cache;
+}
+
+usec_t jiffies_to_usec(uint64_t jiffies) {
+    const usec_t rate = ticks_per_second();
+    return (static_cast<unsigned __int128>(jiffies) * USEC_PER_SEC + rate - 1) / rate;
+}
+
+uint64_t usec_to_jiffies(usec_t time) {
+    const usec_t tick = USEC_PER_SEC / ticks_per_second();
+    return time / tick + (time % tick != 0);
+}
+
+int time_change_fd(void) {
+    // Due at the end of time, and cancelled whenever the clock is set.
+    constexpr itimerspec never = {.it_interval = {}, .it_value = {.tv_sec = INT64_MAX, .tv_nsec = 0}};
+    const int fd = timerfd_create(CLOCK_REALTIME, TFD_NONBLOCK | TFD_CLOEXEC);
+    if (fd < 0)
+        return -errno;
+    if (timerfd_settime(fd, TFD_TIMER_ABSTIME | TFD_TIMER_CANCEL_ON_SET, &never, nullptr) < 0) {
+        const int r = -errno;
+        close(fd);
+        return r;
+    }
+    return fd;
+}
+
+struct tm *localtime_or_gmtime_r(const time_t *time, struct tm *tm, bool utc) {
+    check(time);
+    check(tm);
+    return utc ? gmtime_r(time, tm) : localtime_r(time, tm);
+}
+
+time_t mktime_or_timegm(struct tm *tm, bool utc) {
+    check(tm);
+    return utc ? timegm(tm) : mktime(tm);
+}
+
+bool in_utc_timezone(void) {
+    tzset();
+    return timezone == 0 && daylight == 0;
 }

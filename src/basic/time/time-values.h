@@ -20,8 +20,9 @@ enum TimestampStyle : int {
     _TIMESTAMP_STYLE_INVALID = -EINVAL,
 };
 
-constexpr size_t FORMAT_TIMESTAMP_MAX = 38; // holds any absolute time
-constexpr size_t FORMAT_TIMESPAN_MAX = 64;  // holds any span
+constexpr usec_t USEC_TIMESTAMP_FORMATTABLE_MAX = 253402214399000000; // 9999-12-30 23:59:59 UTC
+constexpr size_t FORMAT_TIMESTAMP_MAX = 38;                           // holds any absolute time
+constexpr size_t FORMAT_TIMESPAN_MAX = 64;                            // holds any span
 
 CV_API_BEGIN
 usec_t now(clockid_t clock);
