@@ -47,8 +47,10 @@ TEST(TilePool, ContainersOfOtherThreadsComeFromTheHeap) {
 }
 
 TEST(TilePool, AVariableTurnsPoolsOff) {
+    // The answer is kept, so that this takes a program that hasn't made a container yet.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     setenv("CORVANE_MEMPOOL", "no", true);
-    EXPECT_FALSE(OwnedSet(set_new(nullptr))->from_pool);
+    EXPECT_EXIT(exit(OwnedSet(set_new(nullptr))->from_pool ? 1 : 0), testing::ExitedWithCode(0), "");
 }
 
 } // namespace
