@@ -68,9 +68,61 @@ kernel_entry: // rsi: boot parameters
     mov $stack_end, %rsp
     mov %r15, %rdi
     mov %rbp, %rsi
+    mov $kernel_entry, %rdx
     call kernel_main
 
+// Both boot loader functions get the entry, the boot parameters and the distance between this kernel's virtual and
+// physical addresses. They go on at the physical address of their own code, where the next image's tables can't cut
+// them off.
+.text
+.globl enter_long_mode_image
+enter_long_mode_image:
+    mov $1f, %rax
+    sub %rdx, %rax
+    jmp *%rax
+1:  jmp *%rdi
+
+.globl enter_protected_mode_image
+enter_protected_mode_image:
+    mov $1f, %rax
+    sub %rdx, %rax
+    jmp *%rax
+1:  lea descriptors(%rip), %rax
+    mov %rax, descriptors_pointer + 2(%rip)
+    lgdt descriptors_pointer(%rip)
+    lea boot_stack(%rip), %rsp
+    push $0x10
+    lea 1f(%rip), %rax
+    push %rax
+    lretq
+
+.code32
+1:  mov $0x18, %eax
+    mov %eax, %ds
+    mov %eax, %es
+    mov %eax, %ss
+    mov %cr0, %eax
+    btr $31, %eax
+    mov %eax, %cr0
+    mov $0xc0000080, %ecx
+    rdmsr
+    btr $8, %eax
+    wrmsr
+    jmp *%edi
+.code64
+
 .data
+.balign 8
+descriptors:
+    .quad 0, 0
+    .quad 0x00cf9a000000ffff // code
+    .quad 0x00cf92000000ffff // data
+descriptors_pointer:
+    .word descriptors_pointer - descriptors - 1
+    .quad 0
+    .skip 64
+boot_stack:
+
 .balign 4096
 identity_leaves: .skip IDENTITY_GIB * 4096
 identity_table: .skip 4096

@@ -12,12 +12,11 @@ PHDRS
 SECTIONS
 {
     . = virtual_base + 0x1000000;
-    kernel_start = .;
     .text : AT(ADDR(.text) - virtual_base) { *(.head) *(.text .text.*) } :code
     .rodata : AT(ADDR(.rodata) - virtual_base) { *(.rodata .rodata.*) } :code
 
     . = ALIGN(0x200000);
-    .data : AT(ADDR(.data) - virtual_base) { *(.data .data.*) } :data
+    .data : AT(ADDR(.data) - virtual_base) { *(.data .data.*) noise_start = .; KEEP(*(.noise)) noise_end = .; } :data
     .bss : AT(ADDR(.bss) - virtual_base) { bss_start = .; *(.bss .bss.* COMMON) . = ALIGN(8); bss_end = .; } :data
     kernel_end = .;
 

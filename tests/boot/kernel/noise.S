@@ -1,0 +1,2 @@
+.section .noise, "a"
+    .incbin "noise"
