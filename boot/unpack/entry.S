@@ -170,7 +170,7 @@ boot_entry_long_mode: // rsi: boot parameters
     .org PAYLOAD
 .globl payload_start
 payload_start:
-    .incbin "payload.zst"
+    .incbin "kernel.zst"
 .globl payload_end
 payload_end:
 
