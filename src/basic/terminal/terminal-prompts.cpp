@@ -14,8 +14,10 @@
 #include <stdarg.h>
 #include <termios.h>
 
-static int wait_for_input(int fd, usec_t timeout) {
-    if (timeout == USEC_INFINITY)
+static int wait_for_input(FILE *f, int fd, usec_t timeout) {
+    // What was typed ahead may have left the descriptor already.
+    const bool buffered = f->_IO_read_ptr < f->_IO_read_end;
+    if (timeout == USEC_INFINITY || buffered)
         return 0;
     return TRY(fd_wait_for_event(fd, POLLIN, timeout)) == 0 ? -ETIMEDOUT : 0;
 }
@@ -32,7 +34,7 @@ static int read_key(FILE *f, int fd, usec_t timeout, char *ret) {
     if (tcsetattr(fd, TCSADRAIN, &raw) < 0)
         return 0;
     const OnExit restore([&] { (void) tcsetattr(fd, TCSADRAIN, &saved); });
-    TRY(wait_for_input(fd, timeout));
+    TRY(wait_for_input(f, fd, timeout));
     return TRY(safe_fgetc(f, ret)) == 0 ? -EIO : 1;
 }
 
@@ -48,7 +50,7 @@ int read_one_char(FILE *f, char *ret, usec_t timeout, bool *ret_need_newline) {
     }
 
     if (fd > 0)
-        TRY(wait_for_input(fd, timeout));
+        TRY(wait_for_input(f, fd, timeout));
     OwnedString line;
     if (TRY(read_line(f, 16, Out(line))) == 0)
         return -EIO;
