@@ -9,7 +9,7 @@ option(CORVANE_SANITIZE "Build with the address and undefined-behaviour sanitize
 
 add_library(house-style INTERFACE)
 target_compile_options(house-style INTERFACE
-    -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fno-semantic-interposition
+    -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../= -fno-semantic-interposition
     -Wall -Wextra -Werror -Wvla -Wwrite-strings -Wformat=2 -Wno-format-nonliteral
     -Wno-missing-field-initializers)
 if(CORVANE_SANITIZE)

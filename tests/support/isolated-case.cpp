@@ -58,9 +58,16 @@ bool make_folders(const Isolation &isolation, const std::string &scratch) {
 }
 
 Outcome outcome_of(const std::function<void()> &body) {
+    const testing::TestResult &results = *testing::UnitTest::GetInstance()->current_test_info()->result();
+    const int before = results.total_part_count(); // what failed earlier isn't this body's doing
     body();
     fflush(nullptr);
-    return testing::Test::HasFailure() ? FAILED : testing::Test::IsSkipped() ? SKIPPED : PASSED;
+    Outcome outcome = PASSED;
+    for (int i = before; i < results.total_part_count() && outcome != FAILED; i++)
+        outcome = results.GetTestPartResult(i).failed()    ? FAILED
+                  : results.GetTestPartResult(i).skipped() ? SKIPPED
+                                                           : outcome;
+    return outcome;
 }
 
 // What a process ended with, as the shell puts it: signals lie above 128.

@@ -23,21 +23,21 @@ LogDaemon::LogDaemon(const std::string &path, int type)
 
 LogDaemon::~LogDaemon() { (void) unlink(path_.c_str()); }
 
-static bool readable(int fd) {
+static bool readable(int fd, int milliseconds) {
     pollfd ready{fd, POLLIN, 0};
-    return poll(&ready, 1, 200) > 0;
+    return poll(&ready, 1, milliseconds) > 0;
 }
 
-std::string LogDaemon::receive() {
+std::string LogDaemon::receive(int milliseconds) {
     int type = 0;
     socklen_t size = sizeof type;
     EXPECT_EQ(getsockopt(socket_.get(), SOL_SOCKET, SO_TYPE, &type, &size), 0);
-    if (type == SOCK_STREAM && !connection_ && readable(socket_.get()))
+    if (type == SOCK_STREAM && !connection_ && readable(socket_.get(), milliseconds))
         connection_.reset(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
 
     const int fd = type == SOCK_STREAM ? connection_.get() : socket_.get();
     std::string message;
-    while (fd >= 0 && readable(fd)) {
+    while (fd >= 0 && readable(fd, milliseconds)) {
         std::string piece(1 << 20, '\0');
         const ssize_t n = recv(fd, piece.data(), piece.size(), 0);
         if (n > 0)

@@ -14,9 +14,8 @@ public:
     explicit LogDaemon(const std::string &path, int type = SOCK_DGRAM); // folders on the way are made
     ~LogDaemon();
 
-    // The next message as it came, or "" when none comes within a fifth of a second. A stream gives all there
-    // is.
-    std::string receive();
+    // The next message as it came, or "" when none comes in time. A stream gives all there is.
+    std::string receive(int milliseconds = 200);
 
 private:
     std::string path_;
