@@ -3,6 +3,7 @@
 #include "boot/runtime/bytes.h"
 #include "boot/runtime/command-line.h"
 #include "tests/boot/kernel/chain-loader.h"
+#include "tests/boot/kernel/firmware-tables.h"
 #include "tests/boot/kernel/noise.h"
 #include "tests/boot/kernel/serial-output.h"
 
@@ -130,6 +131,8 @@ extern "C" [[noreturn]] void kernel_main(boot_params *parameters, uint64_t physi
     report_initrd(*parameters);
     report_setup_data(*parameters);
     report("acpi", has_acpi(*parameters) ? "yes" : "no");
+    if (efi_kind(*parameters) == EfiKind::Efi64)
+        report_firmware_tables(*parameters);
     start_next_image(*parameters);
     end_machine();
 }

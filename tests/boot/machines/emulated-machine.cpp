@@ -60,6 +60,10 @@ EmulatedMachine::EmulatedMachine(const MachineSetup &setup) : deadline_(now() + 
     auto arguments = arguments_for(setup, folder_.path("monitor"));
     if (!setup.initrd_text.empty())
         arguments.insert(arguments.end(), {"-initrd", folder_.file("initrd", setup.initrd_text)});
+    for (const auto &[name, content] : setup.volume)
+        folder_.file("volume/" + name, content);
+    if (!setup.volume.empty())
+        arguments.insert(arguments.end(), {"-drive", "format=raw,file=fat:rw:" + folder_.path("volume")});
     std::vector<char *> pointers;
     for (std::string &argument : arguments)
         pointers.push_back(argument.data());

@@ -17,6 +17,7 @@ struct MachineSetup {
     std::string command_line{};
     std::string initrd_text{}; // none when empty
     std::vector<std::string> further_arguments{};
+    std::map<std::string, std::string> volume{}; // files on a disk, by name
 };
 
 // Why this machine can't be emulated here; empty when it can.

@@ -1,6 +1,7 @@
 // Starts the finished image in emulated machines and compares what the kernel in it finds.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "tests/boot/machines/emulated-machine.h"
 
@@ -72,6 +73,30 @@ const Boot boots[] = {
       {"initrd", "11 small disk"},
       {"command line", "nokaslr quiet initrd=initrd"}}},
     {"UefiFourLevels", {.firmware = UEFI, .processor = "qemu64"}, {{"levels", "4"}, {"random", "yes"}}},
+    {"UefiWithEverything",
+     {.firmware = UEFI,
+      .memory = "5000",
+      .command_line = "efi=disable_early_pci_dma video=efifb:1024x768",
+      .further_arguments = {"-device", "VGA", "-device", "virtio-rng-pci", "-device", "e1000"}},
+     {{"screen", "1024x768x32"},
+      {"setup data", "3 3 "}, // option ROMs of the display and the network card
+      {"secure boot", "2"},
+      {"seed", "32"},
+      {"memory map", "published"},
+      {"measured", "nothing"}}},
+    // The firmware's shell starts the image and puts its name first.
+    {"UefiFilesInTheOptions",
+     {.firmware = UEFI,
+      .image = "",
+      .volume = {{"startup.nsh", "fs0:\r\nimage.efi initrd=\\first initrd=/folder/second\r\n"},
+                 {"image.efi", text_of_file(IMAGE)}, {"first", "one "}, {"folder/second", "two\n"}}},
+     {{"initrd", "8 one two"}, {"command line", "image.efi initrd=\\first initrd=/folder/second"}}},
+    {"UefiHandover",
+     {.firmware = UEFI,
+      .image = "",
+      .volume = {{"EFI/BOOT/BOOTX64.EFI", text_of_file(HANDOVER_LOADER)}, {"bootimage", text_of_file(IMAGE)},
+                 {"options", "nokaslr handed over"}, {"initrd", "small disk\n"}}},
+     {{"levels", "5"}, {"random", "no"}, {"initrd", "11 small disk"}, {"command line", "nokaslr handed over"}}},
     {"UefiLargeKernel", {.firmware = UEFI, .image = "large-bootimage"}, {{"firmware", "EFI"}}},
 };
 
@@ -91,6 +116,27 @@ TEST_P(BootTest, TheKernelFinds) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Machines, BootTest, testing::ValuesIn(boots), [](const auto &info) { return info.param.name; });
+
+TEST(Measurement, ReachesTheSecurityChip) {
+    std::string missing = missing_for(UEFI);
+    if (access("/usr/bin/swtpm", X_OK) != 0)
+        missing = "/usr/bin/swtpm is not installed";
+    if (!missing.empty())
+        GTEST_SKIP() << missing;
+    // The emulated chip runs beside the machine and ends with it.
+    const ScratchFolder folder;
+    const std::string socket = folder.path("socket");
+    ASSERT_EQ(system(("/usr/bin/swtpm socket --tpm2 --daemon --terminate --tpmstate dir=" + folder.path() +
+                      " --ctrl type=unixio,path=" + socket).c_str()), 0);
+    EmulatedMachine machine(
+        {.firmware = UEFI,
+         .command_line = "root=/dev/sda",
+         .initrd_text = "small disk\n",
+         .further_arguments = {"-chardev", "socket,id=chip,path=" + socket, "-tpmdev", "emulator,id=tpm,chardev=chip",
+                               "-device", "tpm-crb,tpmdev=tpm"}});
+    ASSERT_EQ(machine.wait_for_end(), KERNEL_IS_CONTENT) << machine.output();
+    EXPECT_THAT(machine.reports(), Contains(Pair("measured", "options initrd in format 2"))) << machine.output();
+}
 
 // Machines in which no kernel starts say why.
 TEST(Refusal, OfAnOldProcessor) {
