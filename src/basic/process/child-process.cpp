@@ -200,7 +200,7 @@ static int fork_intermediary(const char *name, int level, bool *ret_in_between) 
     return status.si_code == CLD_EXITED && status.si_status == EXIT_SUCCESS ? 1 : -EPROTO;
 }
 
-int safe_fork_full(const char *name, const int stdio_fds[3], int except_fds[], size_t n_except_fds,
+int safe_fork_full(const char *name, const int stdio_fds[3], const int except_fds[], size_t n_except_fds,
                    ForkFlags flags, pid_t *ret_pid) {
     check(!(flags & FORK_DETACH) || !ret_pid);
     check(!(flags & FORK_DETACH) || !(flags & (FORK_WAIT | DEATH_SIGNALS)));

@@ -40,7 +40,7 @@ CV_FLAGS(WaitFlags);
 
 CV_API_BEGIN
 // 0 in the child, 1 in the parent, negative in the parent when no child runs.
-int safe_fork_full(const char *name, const int stdio_fds[3], int except_fds[], size_t n_except_fds,
+int safe_fork_full(const char *name, const int stdio_fds[3], const int except_fds[], size_t n_except_fds,
                    ForkFlags flags, pid_t *ret_pid);
 int posix_spawn_wrapper(const char *path, char *const *argv, char *const *envp, pid_t *ret_pid);
 // Runs the function in a copy of the caller's memory, on a piece of the caller's stack.

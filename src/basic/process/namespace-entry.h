@@ -4,6 +4,7 @@
 #include "basic/process/child-process.h"
 #include "fundamental/api.h"
 
+#include <errno.h>
 #include <sys/types.h>
 
 enum NamespaceType {

@@ -256,4 +256,34 @@ TEST(PseudoTerminals, AllocatedHere) {
     EXPECT_TRUE(terminal);
 }
 
+TEST(PseudoTerminals, AllocatedForAnotherProcess) {
+    run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWPID}, [] {
+        const pid_t container = fork();
+        if (container == 0) {
+            // With terminals of its own, whose numbers start anew.
+            if (unshare(CLONE_NEWNS) < 0 ||
+                mount("devpts", "/dev/pts", "devpts", 0, "newinstance,ptmxmode=0666") < 0 ||
+                mount("/dev/pts/ptmx", "/dev/ptmx", nullptr, MS_BIND, nullptr) < 0)
+                _exit(1);
+            raise(SIGSTOP);
+            _exit(0);
+        }
+        siginfo_t status;
+        ASSERT_EQ(waitid(P_PID, static_cast<id_t>(container), &status, WSTOPPED | WEXITED), 0);
+        if (status.si_code == CLD_EXITED)
+            GTEST_SKIP() << "no right to mount terminals";
+        OwnedString peer;
+        const OwnedFd keyboard(openpt_allocate_in_namespace(container, O_RDWR, Out(peer)));
+        ASSERT_TRUE(keyboard) << strerror(-keyboard.get());
+        EXPECT_STREQ(peer.get(), "/dev/pts/0");
+        const OwnedFd terminal(open_terminal_in_namespace(container, peer.get(), O_RDWR));
+        ASSERT_TRUE(terminal) << strerror(-terminal.get());
+        EXPECT_EQ(write(keyboard.get(), "key\n", 4), 4);
+        char text[10];
+        EXPECT_EQ(read(terminal.get(), text, sizeof(text)), 4);
+        EXPECT_EQ(open_terminal_in_namespace(container, "/dev/null", O_RDWR), -EIO);
+        sigkill_wait(container);
+    });
+}
+
 } // namespace
