@@ -117,7 +117,7 @@ struct [[gnu::packed]] e820_entry {
 };
 constexpr uint32_t E820_RAM = 1;
 
-struct [[gnu::packed]] boot_params {
+struct boot_params {
     struct screen_info screen_info;
     uint8_t apm_bios_info[0x14];
     uint8_t pad1[4];

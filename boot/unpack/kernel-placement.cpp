@@ -221,6 +221,8 @@ private:
                 return;
             }
             keep_gigabytes_free({region.start, obstacle.start});
+            if (obstacle.end >= region.end)
+                return;
             region.start = obstacle.end;
         }
     }
