@@ -1,0 +1,66 @@
+#pragma once
+// Doubly linked lists through members of their items: an item can be in several lists, and joining one allocates
+// nothing. The member is named at each call:
+//     list_prepend<&Job::links>(unit->jobs, job);
+//     for (Job *job : each_in_list<&Job::links>(unit->jobs))   // the one at hand may leave the list
+
+template <typename Item> struct ListLinks {
+    Item *next = nullptr, *previous = nullptr;
+};
+
+template <auto links, typename Item> void list_prepend(Item *&head, Item *item) {
+    (item->*links).previous = nullptr;
+    (item->*links).next = head;
+    if (head)
+        (head->*links).previous = item;
+    head = item;
+}
+
+// NULL puts the item first.
+template <auto links, typename Item> void list_insert_after(Item *&head, Item *before, Item *item) {
+    if (!before)
+        return list_prepend<links>(head, item);
+    ListLinks<Item> &place = item->*links;
+    place.previous = before;
+    place.next = (before->*links).next;
+    if (place.next)
+        (place.next->*links).previous = item;
+    (before->*links).next = item;
+}
+
+template <auto links, typename Item> void list_append(Item *&head, Item *item) {
+    Item *last = head;
+    while (last && (last->*links).next)
+        last = (last->*links).next;
+    list_insert_after<links>(head, last, item);
+}
+
+template <auto links, typename Item> void list_remove(Item *&head, Item *item) {
+    ListLinks<Item> &place = item->*links;
+    if (place.next)
+        (place.next->*links).previous = place.previous;
+    if (place.previous)
+        (place.previous->*links).next = place.next;
+    else
+        head = place.next;
+    place = {};
+}
+
+template <auto links, typename Item> struct ListRange {
+    struct End {};
+    struct Position {
+        Item *item, *next;
+        Item *operator*() const { return item; }
+        Position &operator++() {
+            item = next;
+            next = item ? (item->*links).next : nullptr;
+            return *this;
+        }
+        bool operator!=(End) const { return item; }
+    };
+    Item *head;
+    Position begin() const { return {head, head ? (head->*links).next : nullptr}; }
+    End end() const { return {}; }
+};
+
+template <auto links, typename Item> ListRange<links, Item> each_in_list(Item *head) { return {head}; }

@@ -1,0 +1,437 @@
+#include "basic/files/watch-events.h"
+#include "basic/log/log.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-event/event-source.h"
+
+#include <sys/epoll.h>
+#include <sys/stat.h>
+
+// Say how a source looks at its file, not what it wants to hear.
+constexpr uint32_t SOURCE_ONLY_FLAGS = IN_ONESHOT | IN_DONT_FOLLOW | IN_ONLYDIR | IN_EXCL_UNLINK;
+
+static void inode_data_hash_func(const InodeData *d, SiphashState *state) {
+    siphash24_compress_value(d->device, state);
+    siphash24_compress_value(d->inode, state);
+}
+
+static int inode_data_compare(const InodeData *a, const InodeData *b) {
+    const int order = compare_values(a->device, b->device);
+    return order != 0 ? order : compare_values(a->inode, b->inode);
+}
+
+static constexpr hash_ops inode_data_hash_ops = typed_hash_ops<inode_data_hash_func, inode_data_compare>;
+
+static void event_inotify_data_drop(cv_event *e, InotifyData *d, size_t size) {
+    check(size <= d->filled);
+    memmove(d->buffer, d->buffer + size, d->filled - size);
+    d->filled -= size;
+    d->handed_out = false;
+    if (d->filled == 0)
+        list_remove<&InotifyData::buffered>(e->buffered_inotify, d);
+}
+
+static void event_free_inotify_data(cv_event *e, InotifyData *d) {
+    check(hashmap_isempty(d->inodes) && hashmap_isempty(d->watches));
+    if (d->filled > 0)
+        event_inotify_data_drop(e, d, d->filled);
+    hashmap_free(d->inodes);
+    hashmap_free(d->watches);
+    hashmap_remove(e->inotify_data, &d->priority);
+    if (d->fd >= 0) {
+        if (!event_origin_changed(e) && epoll_ctl(e->epoll_fd, EPOLL_CTL_DEL, d->fd, nullptr) < 0)
+            log_debug_errno(errno, "Failed to remove inotify fd from epoll, ignoring: %m");
+        safe_close(d->fd);
+    }
+    free(d);
+}
+
+static void event_gc_inotify_data(cv_event *e, InotifyData *d) {
+    if (hashmap_isempty(d->inodes) && d->n_busy == 0)
+        event_free_inotify_data(e, d);
+}
+
+static int event_make_inotify_data(cv_event *e, int64_t priority, InotifyData **ret) {
+    if (auto *known = hashmap_get<InotifyData>(e->inotify_data, &priority)) {
+        *ret = known;
+        return 0;
+    }
+    OwnedFd fd(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    if (!fd)
+        return -errno;
+    fd.reset(fd_move_above_stdio(fd.release()));
+    OwnedBlock<InotifyData> d(allocate_zeroed<InotifyData>());
+    if (!d)
+        return -ENOMEM;
+    d->wakeup = WAKEUP_INOTIFY_DATA;
+    d->priority = priority;
+    TRY(hashmap_ensure_put(&e->inotify_data, &uint64_hash_ops, &d->priority, d.get()));
+    const int r = epoll_watch(e, fd.get(), false, EPOLLIN, d.get());
+    if (r < 0) {
+        hashmap_remove(e->inotify_data, &d->priority);
+        return r;
+    }
+    d->fd = fd.release();
+    *ret = d.release();
+    return 1;
+}
+
+static void close_inode_fd(cv_event *e, InodeData *d) {
+    if (d->fd < 0)
+        return;
+    list_remove<&InodeData::to_close>(e->inodes_to_close, d);
+    d->fd = safe_close(d->fd);
+}
+
+void event_close_inode_data_fds(cv_event *e) {
+    while (e->inodes_to_close)
+        close_inode_fd(e, e->inodes_to_close);
+}
+
+static void keep_inode_fd(cv_event *e, InodeData *d, int fd) {
+    d->fd = fd;
+    list_prepend<&InodeData::to_close>(e->inodes_to_close, d);
+}
+
+static void event_free_inode_data(cv_event *e, InodeData *d) {
+    check(!d->sources);
+    close_inode_fd(e, d);
+    if (d->watch >= 0) {
+        // The kernel has dropped the watch itself when the file is gone.
+        if (d->owner->fd >= 0 && !event_origin_changed(e) && inotify_rm_watch(d->owner->fd, d->watch) < 0 &&
+            errno != EINVAL)
+            log_debug_errno(errno, "Failed to remove watch descriptor %i from inotify, ignoring: %m", d->watch);
+        hashmap_remove(d->owner->watches, number_pointer(d->watch));
+    }
+    hashmap_remove(d->owner->inodes, d);
+    free(d);
+}
+
+static void event_gc_inode_data(cv_event *e, InodeData *d) {
+    if (d->sources)
+        return;
+    InotifyData *owner = d->owner;
+    event_free_inode_data(e, d);
+    event_gc_inotify_data(e, owner);
+}
+
+static int event_make_inode_data(InotifyData *owner, uint64_t device, uint64_t inode, InodeData **ret) {
+    const InodeData key{.inode = inode, .device = device};
+    if (auto *known = hashmap_get<InodeData>(owner->inodes, &key)) {
+        *ret = known;
+        return 0;
+    }
+    OwnedBlock<InodeData> d(
+        make_object(InodeData{.inode = inode, .device = device, .fd = -EBADF, .watch = -1, .owner = owner}));
+    if (!d)
+        return -ENOMEM;
+    TRY(hashmap_ensure_put(&owner->inodes, &inode_data_hash_ops, d.get(), d.get()));
+    *ret = d.release();
+    return 1;
+}
+
+// What all sources together want to hear. Only when each of them looks away from deleted files does the watch.
+static uint32_t combined_mask(const InodeData *d) {
+    uint32_t all = 0, common = IN_EXCL_UNLINK;
+    for (const auto *source : each_in_list<&InotifySource::on_inode>(d->sources)) {
+        all |= source->mask;
+        common &= source->mask;
+    }
+    return (all & ~SOURCE_ONLY_FLAGS) | common;
+}
+
+static int inode_data_realize_watch(InodeData *d) {
+    const uint32_t mask = combined_mask(d);
+    if (d->watch >= 0 && d->combined_mask == mask)
+        return 0;
+    InotifyData *owner = d->owner;
+    TRY(hashmap_ensure_allocated(&owner->watches, nullptr));
+    const int watch = TRY(inotify_add_watch_fd(owner->fd, d->fd, mask));
+    if (d->watch < 0) {
+        const int r = hashmap_put(owner->watches, number_pointer(watch), d);
+        if (r < 0) {
+            (void) inotify_rm_watch(owner->fd, watch);
+            return r;
+        }
+        d->watch = watch;
+    } else if (d->watch != watch) {
+        log_debug("Weird, the watch descriptor we already knew for this inode changed?");
+        (void) inotify_rm_watch(owner->fd, watch);
+        return -EINVAL;
+    }
+    d->combined_mask = mask;
+    return 1;
+}
+
+static size_t first_event_size(const InotifyData *d) {
+    return sizeof(inotify_event) + reinterpret_cast<const inotify_event *>(d->buffer)->len;
+}
+
+// Runs after any of the instance's sources became pending, ceased to be, or began or ended its rest.
+static void pending_sources_changed(cv_event *e, InotifyData *d) {
+    // All that had to see the first event have done so, or don't want it any more.
+    if (d->n_pending == 0 && d->handed_out && d->n_busy == 0 && d->filled > 0)
+        event_inotify_data_drop(e, d, first_event_size(d));
+
+    // While all that wait are resting, nothing can be read: asking the kernel would only keep the loop awake.
+    const bool muted = d->n_pending > 0 && d->n_held == d->n_pending;
+    if (muted != d->muted && !event_origin_changed(e) && d->fd >= 0 &&
+        epoll_watch(e, d->fd, true, muted ? 0 : uint32_t{EPOLLIN}, d) >= 0)
+        d->muted = muted;
+}
+
+bool event_has_buffered_inotify(const cv_event *e) {
+    for (const InotifyData *d : each_in_list<&InotifyData::buffered>(e->buffered_inotify))
+        if (!d->muted)
+            return true;
+    return false;
+}
+
+void inotify_source_pending_changed(cv_event_source *s) {
+    InodeData *inode = as<InotifySource>(s)->inode;
+    if (!inode)
+        return;
+    InotifyData *d = inode->owner;
+    if (s->pending) {
+        d->n_pending++;
+    } else {
+        check(d->n_pending > 0);
+        d->n_pending--;
+        d->n_held -= s->ratelimited;
+    }
+    pending_sources_changed(s->event, d);
+}
+
+static void rest_changed(cv_event_source *s, bool rests) {
+    InodeData *inode = as<InotifySource>(s)->inode;
+    if (!inode || !s->pending)
+        return;
+    inode->owner->n_held += rests ? 1 : -1;
+    pending_sources_changed(s->event, inode->owner);
+}
+
+const SourceKind inotify_kind = {
+    .size = sizeof(InotifySource),
+    .go_online = [](cv_event_source *s, int) {
+        if (s->ratelimited)
+            rest_changed(s, false);
+        return 0;
+    },
+    .go_offline = [](cv_event_source *s, bool) {
+        if (s->ratelimited)
+            rest_changed(s, true);
+    },
+    .disconnect = [](cv_event_source *s) {
+        auto *source = as<InotifySource>(s);
+        InodeData *inode = source->inode;
+        if (!inode)
+            return;
+        cv_event *e = s->event;
+        InotifyData *d = inode->owner;
+        list_remove<&InotifySource::on_inode>(inode->sources, source);
+        if (s->pending) {
+            d->n_held -= s->ratelimited;
+            d->n_pending--;
+            pending_sources_changed(e, d);
+        }
+        source->inode = nullptr;
+        event_gc_inode_data(e, inode);
+    },
+    .call = [](cv_event_source *s) {
+        const auto *source = as<InotifySource>(s);
+        cv_event *e = s->event;
+        InotifyData *d = source->inode->owner;
+        check(d->filled >= sizeof(inotify_event) && d->filled >= first_event_size(d));
+
+        // The callback may free the last source of the instance, which holds the event.
+        d->handed_out = true;
+        d->n_busy++;
+        const int r = source->callback(s, reinterpret_cast<const inotify_event *>(d->buffer), s->userdata);
+        d->n_busy--;
+        pending_sources_changed(e, d);
+        event_gc_inotify_data(e, d);
+        return r;
+    },
+};
+
+static int inotify_exit_callback(cv_event_source *s, const inotify_event *, void *userdata) {
+    return generic_exit_callback(s, userdata);
+}
+
+// Takes the descriptor over in any case when it is donated.
+static int event_add_inotify_fd_internal(cv_event *e, cv_event_source **ret, int fd, bool donate, uint32_t mask,
+                                         cv_event_inotify_handler callback, void *userdata) {
+    OwnedFd donated(donate ? fd : -EBADF);
+    check_loop(e);
+    check_return(fd >= 0, -EBADF);
+    check_not_finished(e);
+    check_origin(e);
+    if (mask & IN_MASK_ADD)
+        return -EINVAL;
+    struct stat status;
+    if (fstat(fd, &status) < 0)
+        return -errno;
+
+    NewSource s(source_new(e, !ret, SOURCE_INOTIFY));
+    if (!s)
+        return -ENOMEM;
+    auto *source = as<InotifySource>(s.get());
+    source->callback = callback ? callback : inotify_exit_callback;
+    source->mask = mask;
+    s->userdata = userdata;
+    s->enabled = mask & IN_ONESHOT ? CV_EVENT_ONESHOT : CV_EVENT_ON;
+
+    InotifyData *d;
+    InodeData *inode;
+    TRY(event_make_inotify_data(e, s->priority, &d));
+    int r = event_make_inode_data(d, status.st_dev, status.st_ino, &inode);
+    if (r < 0) {
+        event_gc_inotify_data(e, d);
+        return r;
+    }
+    if (inode->fd < 0) {
+        const int kept = donate ? donated.release() : fcntl(fd, F_DUPFD_CLOEXEC, 3);
+        if (kept < 0) {
+            r = -errno;
+            event_gc_inode_data(e, inode);
+            return r;
+        }
+        keep_inode_fd(e, inode, kept);
+    }
+    list_prepend<&InotifySource::on_inode>(inode->sources, source);
+    source->inode = inode;
+    TRY(inode_data_realize_watch(inode));
+    return hand_over(s, ret);
+}
+
+int cv_event_add_inotify_fd(cv_event *e, cv_event_source **ret, int fd, uint32_t mask,
+                            cv_event_inotify_handler callback, void *userdata) {
+    return event_add_inotify_fd_internal(e, ret, fd, false, mask, callback, userdata);
+}
+
+int cv_event_add_inotify(cv_event *e, cv_event_source **ret, const char *path, uint32_t mask,
+                         cv_event_inotify_handler callback, void *userdata) {
+    check_return(path, -EINVAL);
+    const int fd = open(path, O_PATH | O_CLOEXEC | (mask & IN_ONLYDIR ? O_DIRECTORY : 0) |
+                                  (mask & IN_DONT_FOLLOW ? O_NOFOLLOW : 0));
+    if (fd < 0)
+        return -errno;
+    OwnedEventSource s;
+    TRY(event_add_inotify_fd_internal(e, Out(s), fd, true, mask, callback, userdata));
+    (void) cv_event_source_set_description(s.get(), path);
+    if (ret)
+        *ret = s.release();
+    else
+        TRY(cv_event_source_set_floating(s.get(), true));
+    return 0;
+}
+
+int cv_event_source_get_inotify_mask(cv_event_source *s, uint32_t *ret) {
+    check_return(s, -EINVAL);
+    check_return(ret, -EINVAL);
+    check_kind(s, SOURCE_INOTIFY);
+    check_origin(s->event);
+    *ret = as<InotifySource>(s)->mask;
+    return 0;
+}
+
+int inotify_source_set_priority(cv_event_source *s, int64_t priority) {
+    auto *source = as<InotifySource>(s);
+    InodeData *old = source->inode;
+    // Once its descriptor is closed, the file can't be watched anew; and a pending event can't move either.
+    if (!old || old->fd < 0 || s->pending)
+        return -EOPNOTSUPP;
+
+    InotifyData *d;
+    InodeData *inode;
+    TRY(event_make_inotify_data(s->event, priority, &d));
+    int r = event_make_inode_data(d, old->device, old->inode, &inode);
+    if (r < 0) {
+        event_gc_inotify_data(s->event, d);
+        return r;
+    }
+    if (inode->fd < 0) {
+        const int fd = fcntl(old->fd, F_DUPFD_CLOEXEC, 3);
+        if (fd < 0) {
+            r = -errno;
+            event_gc_inode_data(s->event, inode);
+            return r;
+        }
+        keep_inode_fd(s->event, inode, fd);
+    }
+
+    const auto move = [&](InodeData *from, InodeData *to) {
+        list_remove<&InotifySource::on_inode>(from->sources, source);
+        list_prepend<&InotifySource::on_inode>(to->sources, source);
+        source->inode = to;
+    };
+    move(old, inode);
+    r = inode_data_realize_watch(inode);
+    if (r < 0) {
+        move(inode, old);
+        event_gc_inode_data(s->event, inode);
+        return r;
+    }
+    s->priority = priority;
+    event_gc_inode_data(s->event, old);
+    return 0;
+}
+
+int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events, int64_t threshold) {
+    if (events == 0)
+        return 0;
+    check_return(events == EPOLLIN, -EIO);
+    if (d->n_pending > 0 || d->filled > 0 || d->priority > threshold)
+        return 0;
+    const ssize_t length = read(d->fd, d->buffer, sizeof(d->buffer));
+    if (length < 0)
+        return errno == EAGAIN || errno == EINTR ? 0 : -errno;
+    check(length > 0);
+    d->filled = static_cast<size_t>(length);
+    list_prepend<&InotifyData::buffered>(e->buffered_inotify, d);
+    return 1;
+}
+
+static int offer(InodeData *inode, uint32_t mask) {
+    for (InotifySource *source : each_in_list<&InotifySource::on_inode>(inode->sources)) {
+        const bool wanted = (mask & (IN_IGNORED | IN_UNMOUNT | IN_Q_OVERFLOW)) ||
+                            (source->mask & mask & IN_ALL_EVENTS);
+        if (wanted && event_source_is_online(source))
+            TRY(source_set_pending(source, true));
+    }
+    return 0;
+}
+
+// Finds the next event that any source wants.
+static int process_inotify_data(cv_event *e, InotifyData *d) {
+    if (d->n_pending > 0)
+        return 0;
+    while (d->filled > 0) {
+        if (d->filled < sizeof(inotify_event) || d->filled < first_event_size(d))
+            return -EIO;
+        const auto *event = reinterpret_cast<const inotify_event *>(d->buffer);
+        if (event->mask & IN_Q_OVERFLOW) {
+            for (auto *inode : values<InodeData>(d->inodes))
+                TRY(offer(inode, event->mask));
+        } else {
+            auto *inode = hashmap_get<InodeData>(d->watches, number_pointer(event->wd));
+            if (inode && (event->mask & IN_IGNORED)) {
+                hashmap_remove(d->watches, number_pointer(event->wd));
+                inode->watch = -1;
+            }
+            if (inode)
+                TRY(offer(inode, event->mask));
+        }
+        if (d->n_pending > 0)
+            return 1;
+        event_inotify_data_drop(e, d, first_event_size(d));
+    }
+    return 0;
+}
+
+int process_inotify(cv_event *e) {
+    int done = 0;
+    for (InotifyData *d : each_in_list<&InotifyData::buffered>(e->buffered_inotify))
+        done += TRY(process_inotify_data(e, d));
+    return done;
+}

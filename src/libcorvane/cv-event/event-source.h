@@ -1,0 +1,310 @@
+#pragma once
+// The records behind the event loop and what its files call of each other.
+#include "basic/containers/hash-containers.h"
+#include "basic/containers/linked-list.h"
+#include "basic/containers/priority-queue.h"
+#include "basic/io/descriptor.h"
+#include "basic/time/rate-limit.h"
+#include "basic/time/time-values.h"
+#include "fundamental/check.h"
+#include "libcorvane/cv-event/event-loop.h"
+
+#include <sys/inotify.h>
+#include <sys/signalfd.h>
+
+enum EventSourceType : int {
+    SOURCE_IO,
+    SOURCE_REALTIME,
+    SOURCE_BOOTTIME,
+    SOURCE_MONOTONIC,
+    SOURCE_REALTIME_ALARM,
+    SOURCE_BOOTTIME_ALARM,
+    SOURCE_SIGNAL,
+    SOURCE_CHILD,
+    SOURCE_DEFER,
+    SOURCE_POST,
+    SOURCE_EXIT,
+    SOURCE_WATCHDOG, // no source: the mark of the loop's own watchdog timer
+    SOURCE_INOTIFY,
+    SOURCE_MEMORY_PRESSURE,
+    _SOURCE_EVENT_SOURCE_TYPE_MAX,
+};
+
+constexpr bool EVENT_SOURCE_IS_TIME(EventSourceType type) {
+    return type >= SOURCE_REALTIME && type <= SOURCE_BOOTTIME_ALARM;
+}
+constexpr bool EVENT_SOURCE_CAN_RATE_LIMIT(EventSourceType type) {
+    return type <= SOURCE_SIGNAL || type == SOURCE_DEFER || type == SOURCE_INOTIFY || type == SOURCE_MEMORY_PRESSURE;
+}
+constexpr bool EVENT_SOURCE_USES_TIME_PRIOQ(EventSourceType type) { return EVENT_SOURCE_CAN_RATE_LIMIT(type); }
+
+// What the kernel hands back from epoll points to one of several records; the first field tells which.
+enum WakeupType : int {
+    WAKEUP_NONE,
+    WAKEUP_EVENT_SOURCE,
+    WAKEUP_CLOCK_DATA,
+    WAKEUP_SIGNAL_DATA,
+    WAKEUP_INOTIFY_DATA,
+};
+
+// All timers of one clock share one descriptor, armed for a moment that suits as many of them as possible.
+struct ClockData {
+    WakeupType wakeup;
+    int fd;
+    Prioq *earliest, *latest; // by the first and by the last moment at which each source may fire
+    usec_t next;              // what the descriptor is armed for
+    bool needs_rearm;
+};
+
+// The signals of all sources of one priority share one descriptor.
+struct SignalData {
+    WakeupType wakeup;
+    int fd;
+    int64_t priority;
+    sigset_t sigset;
+    cv_event_source *current; // was read last and waits for its callback: until then no other signal is read
+};
+
+struct InotifyData;
+struct InotifySource;
+
+// A watched file; all its sources of one priority share the watch.
+struct InodeData {
+    uint64_t inode, device;
+    int fd; // open until the next turn, so that a new source can still change its priority
+    int watch;
+    uint32_t combined_mask;
+    InotifySource *sources;
+    InotifyData *owner;
+    ListLinks<InodeData> to_close;
+};
+
+struct InotifyData {
+    WakeupType wakeup;
+    int fd;
+    int64_t priority;
+    Hashmap *inodes;  // by device and inode
+    Hashmap *watches; // by watch descriptor
+    alignas(inotify_event) char buffer[sizeof(inotify_event) + 256];
+    size_t filled;
+    unsigned n_pending;      // sources that still have to see the first event
+    unsigned n_held;         // those of them that rest because of their rate limit
+    unsigned n_busy;         // callbacks that are running
+    bool handed_out, muted; // some source has seen the first event; the kernel isn't asked for more
+    ListLinks<InotifyData> buffered;
+};
+
+struct cv_event_source {
+    WakeupType wakeup;
+    uint32_t n_ref;
+    cv_event *event; // NULL once it has left its loop
+    void *userdata;
+    cv_event_handler prepare;
+    char *description;
+    EventSourceType type;
+    signed enabled : 3;
+    bool pending : 1;
+    bool dispatching : 1;
+    bool floating : 1;
+    bool exit_on_failure : 1;
+    bool ratelimited : 1;
+    int64_t priority;
+    unsigned pending_index, prepare_index;
+    uint64_t pending_iteration, prepare_iteration;
+    cv_destroy_handler destroy_callback;
+    cv_event_handler ratelimit_expire_callback;
+    ListLinks<cv_event_source> links;
+    RateLimit rate_limit;
+    unsigned earliest_index, latest_index;
+};
+
+struct IoSource : cv_event_source {
+    cv_event_io_handler callback;
+    int fd;
+    uint32_t events, revents;
+    bool registered, owned;
+};
+
+struct TimeSource : cv_event_source {
+    cv_event_time_handler callback;
+    usec_t next, accuracy;
+};
+
+struct SignalSource : cv_event_source {
+    cv_event_signal_handler callback;
+    signalfd_siginfo siginfo;
+    int signal;
+    bool unblock; // the loop blocked the signal, and takes that back
+};
+
+struct ChildSource : cv_event_source {
+    cv_event_child_handler callback;
+    siginfo_t siginfo;
+    pid_t pid;
+    int options;
+    int pidfd;
+    bool registered, pidfd_owned, process_owned;
+    bool exited; // its end was seen
+    bool waited; // it was reaped
+};
+
+struct HandlerSource : cv_event_source { // defer and post
+    cv_event_handler callback;
+};
+
+struct ExitSource : cv_event_source {
+    cv_event_handler callback;
+    unsigned exit_index;
+};
+
+struct InotifySource : cv_event_source {
+    cv_event_inotify_handler callback;
+    uint32_t mask;
+    InodeData *inode;
+    ListLinks<InotifySource> on_inode;
+};
+
+struct PressureSource : cv_event_source {
+    int fd;
+    cv_event_handler callback;
+    char *write_buffer; // the trigger, as long as it isn't written
+    size_t write_buffer_size;
+    uint32_t events, revents;
+    bool registered, locked, in_write_list;
+    ListLinks<PressureSource> to_write;
+};
+
+struct cv_event {
+    uint32_t n_ref;
+    int epoll_fd, watchdog_fd;
+    Prioq *pending, *prepare;
+    ClockData realtime, boottime, monotonic, realtime_alarm, boottime_alarm;
+    usec_t perturbation;
+
+    SignalSource **signal_sources; // by number
+    Hashmap *signal_data;          // by priority
+    Hashmap *child_sources;        // by PID
+    unsigned n_online_child_sources;
+    Set *post_sources;
+    Prioq *exit;
+    Hashmap *inotify_data; // by priority
+    InodeData *inodes_to_close;
+    InotifyData *buffered_inotify;
+    PressureSource *pressure_to_write;
+
+    uint64_t origin_id, iteration;
+    int64_t most_urgent; // no source has a lower priority value
+    triple_timestamp timestamp;
+    int state;
+    bool exit_requested, need_process_child, watchdog, profile_delays;
+    int exit_code;
+    pid_t tid;
+    cv_event **default_slot;
+    usec_t watchdog_last, watchdog_period;
+
+    unsigned n_sources;
+    struct epoll_event *event_queue;
+    cv_event_source *sources;
+    cv_event_source *sigint_source, *sigterm_source;
+
+    usec_t last_run, last_log;
+    unsigned delays[64];
+};
+
+// What the kinds of sources do differently. Absent functions mean: nothing to do.
+struct SourceKind {
+    size_t size;
+    int (*go_online)(cv_event_source *s, int enabled); // before the source's own flags change
+    void (*go_offline)(cv_event_source *s, bool was_online);
+    void (*disconnect)(cv_event_source *s);
+    void (*release)(cv_event_source *s);
+    int (*call)(cv_event_source *s); // runs the callback
+};
+const SourceKind &source_kind(const cv_event_source *s);
+const char *source_type_name(EventSourceType type);
+extern const SourceKind io_kind, time_kind, signal_kind, child_kind, defer_kind, post_kind, exit_kind, inotify_kind,
+    pressure_kind;
+
+template <typename Kind> Kind *as(cv_event_source *s) { return static_cast<Kind *>(s); }
+template <typename Kind> const Kind *as(const cv_event_source *s) { return static_cast<const Kind *>(s); }
+
+inline bool event_source_is_online(const cv_event_source *s) { return s->enabled != CV_EVENT_OFF && !s->ratelimited; }
+inline const char *source_name(const cv_event_source *s) { return s->description ? s->description : "n/a"; }
+
+// The checks that public calls begin with.
+cv_event *event_resolve(cv_event *e);
+bool event_origin_changed(const cv_event *e); // also false for a source without a loop
+#define check_loop(e)                                  \
+    check_return(e, -EINVAL);                          \
+    check_return((e = event_resolve(e)), -ENOPKG)
+#define check_origin(e) check_return(!event_origin_changed(e), -ECHILD)
+#define check_not_finished(e) check_return((e) && (e)->state != CV_EVENT_FINISHED, -ESTALE)
+#define check_kind(s, kind) check_return((s)->type == (kind), -EDOM)
+
+// event-loop
+cv_event_source *source_new(cv_event *e, bool floating, EventSourceType type);
+cv_event_source *source_free(cv_event_source *s);
+void source_disconnect(cv_event_source *s);
+int event_source_online(cv_event_source *s, int enabled, bool ratelimited);
+int event_source_offline(cv_event_source *s, int enabled, bool ratelimited);
+void event_source_pp_prioq_reshuffle(cv_event_source *s);
+int generic_exit_callback(cv_event_source *s, void *userdata);
+
+// A source under construction: freed again unless it is handed over.
+using NewSource = Owned<cv_event_source, source_free>;
+int hand_over(NewSource &source, cv_event_source **ret);
+
+// event-turn
+int source_set_pending(cv_event_source *s, bool pending);
+int event_source_leave_ratelimit(cv_event_source *s, bool run_callback);
+int pending_prioq_compare(const void *a, const void *b);
+int prepare_prioq_compare(const void *a, const void *b);
+void event_enable_profiling(cv_event *e);
+
+// event-io
+int source_io_register(cv_event_source *s, int enabled, uint32_t events);
+void source_io_unregister(cv_event_source *s);
+void io_source_wake_up(cv_event_source *s, uint32_t revents);
+int exit_prioq_compare(const void *a, const void *b);
+
+// Puts a descriptor into the loop's epoll set, or changes what it is watched for.
+int epoll_watch(cv_event *e, int fd, bool registered, uint32_t events, void *record);
+// Takes it out again; a failure is only logged.
+void epoll_forget(cv_event_source *s, int fd);
+
+// event-timer
+ClockData *event_get_clock_data(cv_event *e, EventSourceType type);
+void free_clock_data(ClockData *d);
+int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock);
+int event_source_time_prioq_put(cv_event_source *s, ClockData *d);
+void event_source_time_prioq_remove(cv_event_source *s, ClockData *d);
+void event_source_time_prioq_reshuffle(cv_event_source *s);
+int event_arm_timer(cv_event *e, ClockData *d);
+int process_timer(usec_t time, ClockData *d); // 1 when a source came back from its rest
+int flush_timer(int fd, uint32_t events, ClockData *d); // the watchdog's timer has no clock data
+usec_t sleep_between(cv_event *e, usec_t earliest, usec_t latest);
+int arm_timerfd(int fd, usec_t time);
+
+// event-signal-child
+int event_make_signal_data(cv_event *e, int signal, SignalData **ret);
+void event_unmask_signal_data(cv_event *e, SignalData *d, int signal);
+void event_gc_signal_data(cv_event *e, const int64_t *priority, int signal);
+int signal_source_set_priority(cv_event_source *s, int64_t priority);
+void signal_source_not_pending(cv_event_source *s);
+int process_signal(cv_event *e, SignalData *d, uint32_t events, int64_t *min_priority);
+int process_child(cv_event *e, int64_t threshold, int64_t *ret_min_priority);
+int child_source_wake_up(cv_event_source *s);
+void event_drop_signal_exit(cv_event *e);
+
+// event-inotify
+int inotify_source_set_priority(cv_event_source *s, int64_t priority);
+void inotify_source_pending_changed(cv_event_source *s);
+int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events, int64_t threshold);
+int process_inotify(cv_event *e);
+void event_close_inode_data_fds(cv_event *e);
+bool event_has_buffered_inotify(const cv_event *e);
+
+// event-pressure
+int process_memory_pressure_writes(cv_event *e);
+void pressure_source_wake_up(cv_event_source *s, uint32_t revents);
+int source_memory_pressure_initiate_dispatch(cv_event_source *s);

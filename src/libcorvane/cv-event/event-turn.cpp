@@ -1,0 +1,568 @@
+#include "basic/log/log.h"
+#include "basic/terminal/display-glyphs.h"
+#include "basic/text/text-edit.h"
+#include "fundamental/error-classes.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-daemon/readiness-message.h"
+#include "libcorvane/cv-daemon/socket-activation.h"
+#include "libcorvane/cv-event/event-source.h"
+
+#include <bit>
+#include <limits.h>
+#include <malloc.h>
+#include <sys/epoll.h>
+#include <sys/timerfd.h>
+#include <unistd.h>
+
+constexpr usec_t PROFILE_INTERVAL = 5 * USEC_PER_SEC;
+
+static int compare_standing(const cv_event_source *x, const cv_event_source *y) {
+    if ((x->enabled == CV_EVENT_OFF) != (y->enabled == CV_EVENT_OFF))
+        return x->enabled == CV_EVENT_OFF ? 1 : -1;
+    return static_cast<int>(x->ratelimited) - static_cast<int>(y->ratelimited);
+}
+
+int pending_prioq_compare(const void *a, const void *b) {
+    const auto *x = static_cast<const cv_event_source *>(a), *y = static_cast<const cv_event_source *>(b);
+    if (const int order = compare_standing(x, y))
+        return order;
+    if (const int order = compare_values(x->priority, y->priority))
+        return order;
+    return compare_values(x->pending_iteration, y->pending_iteration);
+}
+
+int prepare_prioq_compare(const void *a, const void *b) {
+    const auto *x = static_cast<const cv_event_source *>(a), *y = static_cast<const cv_event_source *>(b);
+    if (const int order = compare_standing(x, y))
+        return order;
+    // Those that this turn hasn't prepared yet come first.
+    if (const int order = compare_values(x->prepare_iteration, y->prepare_iteration))
+        return order;
+    return compare_values(x->priority, y->priority);
+}
+
+int source_set_pending(cv_event_source *s, bool pending) {
+    check(s->type != SOURCE_EXIT);
+    if (s->pending == pending)
+        return 0;
+    s->pending = pending;
+    if (pending) {
+        s->pending_iteration = s->event->iteration;
+        const int r = prioq_put(s->event->pending, s, &s->pending_index);
+        if (r < 0) {
+            s->pending = false;
+            return r;
+        }
+    } else {
+        prioq_remove(s->event->pending, s, &s->pending_index);
+    }
+
+    if (EVENT_SOURCE_IS_TIME(s->type))
+        event_source_time_prioq_reshuffle(s);
+    else if (s->type == SOURCE_SIGNAL && !pending)
+        signal_source_not_pending(s);
+    else if (s->type == SOURCE_INOTIFY)
+        inotify_source_pending_changed(s);
+    return 1;
+}
+
+static cv_event_source *event_next_pending(const cv_event *e) {
+    auto *s = prioq_peek<cv_event_source>(e->pending);
+    return s && event_source_is_online(s) ? s : nullptr;
+}
+
+// What follows from the result of one of a source's callbacks. The source may be gone afterwards.
+static void callback_returned(cv_event *e, cv_event_source *s, int r, const char *format) {
+    if (r < 0) {
+        log_debug_errno(r, format, source_name(s), source_type_name(s->type),
+                        s->exit_on_failure ? "exiting" : "disabling");
+        if (s->exit_on_failure)
+            (void) cv_event_exit(e, r);
+    }
+    if (s->n_ref == 0)
+        source_free(s);
+    else if (r < 0)
+        check(cv_event_source_set_enabled(s, CV_EVENT_OFF) >= 0);
+}
+
+static int event_source_enter_ratelimited(cv_event_source *s) {
+    if (s->ratelimited)
+        return 0;
+    cv_event *e = s->event;
+    TRY(setup_clock_data(e, &e->monotonic, CLOCK_MONOTONIC));
+
+    // A timer leaves its own clock: the end of the rest is a moment of the monotonic one.
+    ClockData *own_clock = event_get_clock_data(e, s->type);
+    if (own_clock)
+        event_source_time_prioq_remove(s, own_clock);
+    int r = event_source_time_prioq_put(s, &e->monotonic);
+    if (r >= 0) {
+        r = event_source_offline(s, s->enabled, true);
+        if (r < 0)
+            event_source_time_prioq_remove(s, &e->monotonic);
+    }
+    if (r < 0) {
+        if (own_clock)
+            check(event_source_time_prioq_put(s, own_clock) >= 0);
+        return r;
+    }
+    event_source_pp_prioq_reshuffle(s);
+    log_debug("Event source %p (%s) entered rate limit state.", static_cast<void *>(s), source_name(s));
+    return 0;
+}
+
+int event_source_leave_ratelimit(cv_event_source *s, bool run_callback) {
+    if (!s->ratelimited)
+        return 0;
+    cv_event *e = s->event;
+    ClockData *own_clock = event_get_clock_data(e, s->type);
+    event_source_time_prioq_remove(s, &e->monotonic);
+    int r = own_clock ? event_source_time_prioq_put(s, own_clock) : 0;
+    if (r >= 0) {
+        r = event_source_online(s, s->enabled, false);
+        if (r < 0 && own_clock)
+            event_source_time_prioq_remove(s, own_clock);
+    }
+    if (r < 0) {
+        // Back to rest until the next try.
+        check(event_source_time_prioq_put(s, &e->monotonic) >= 0);
+        return r;
+    }
+    event_source_pp_prioq_reshuffle(s);
+    s->rate_limit.num = 0;
+    s->rate_limit.begin = 0;
+    log_debug("Event source %p (%s) left rate limit state.", static_cast<void *>(s), source_name(s));
+
+    if (!run_callback || !s->ratelimit_expire_callback)
+        return 0;
+    s->dispatching = true;
+    r = s->ratelimit_expire_callback(s, s->userdata);
+    s->dispatching = false;
+    callback_returned(e, s, r, "Ratelimit expiry callback of event source %s (type %s) returned error, %s: %m");
+    return 1;
+}
+
+static int event_prepare_sources(cv_event *e) {
+    for (;;) {
+        auto *s = prioq_peek<cv_event_source>(e->prepare);
+        if (!s || s->prepare_iteration == e->iteration || !event_source_is_online(s))
+            return 0;
+        s->prepare_iteration = e->iteration;
+        prioq_reshuffle(e->prepare, s, &s->prepare_index);
+        s->dispatching = true;
+        const int r = s->prepare(s, s->userdata);
+        s->dispatching = false;
+        callback_returned(e, s, r, "Prepare callback of event source %s (type %s) returned error, %s: %m");
+    }
+}
+
+static int arm_clocks(cv_event *e) {
+    ClockData *const clocks[] = {&e->realtime, &e->boottime, &e->monotonic, &e->realtime_alarm, &e->boottime_alarm};
+    for (ClockData *d : clocks)
+        TRY(event_arm_timer(e, d));
+    return 0;
+}
+
+int cv_event_prepare(cv_event *e) {
+    check_loop(e);
+    check_origin(e);
+    check_not_finished(e);
+    check_return(e->state == CV_EVENT_INITIAL, -EBUSY);
+    // One question for each turn is enough.
+    check_return(!e->default_slot || e->tid == gettid(), -EREMOTEIO);
+    const OwnedEvent keep(cv_event_ref(e));
+
+    if (!e->exit_requested) {
+        e->iteration++;
+        e->state = CV_EVENT_PREPARING;
+        const int r = event_prepare_sources(e);
+        e->state = CV_EVENT_INITIAL;
+        TRY(r);
+        TRY(process_memory_pressure_writes(e));
+        TRY(arm_clocks(e));
+        event_close_inode_data_fds(e);
+        if (!event_next_pending(e) && !e->need_process_child && !event_has_buffered_inotify(e)) {
+            e->state = CV_EVENT_ARMED;
+            return 0;
+        }
+    }
+
+    // Something waits already: see without delay what else has come in, which may be more urgent.
+    e->state = CV_EVENT_ARMED;
+    const int r = cv_event_wait(e, 0);
+    if (r == 0)
+        e->state = CV_EVENT_ARMED;
+    return r;
+}
+
+static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t timeout) {
+    static bool epoll_pwait2_missing = false; // each thread would find the same answer
+    if (timeout != USEC_INFINITY && timeout != 0 && !__atomic_load_n(&epoll_pwait2_missing, __ATOMIC_RELAXED)) {
+        struct timespec ts;
+        const int r = epoll_pwait2(fd, events, max, timespec_store(&ts, timeout), nullptr);
+        if (r >= 0)
+            return r;
+        if (!ERRNO_IS_NOT_SUPPORTED(errno) && !ERRNO_IS_PRIVILEGE(errno))
+            return -errno;
+        __atomic_store_n(&epoll_pwait2_missing, true, __ATOMIC_RELAXED);
+    }
+    const usec_t milliseconds = usec_add(timeout, USEC_PER_MSEC - 1) / USEC_PER_MSEC;
+    const int r = epoll_wait(fd, events, max,
+                             timeout == USEC_INFINITY ? -1 : milliseconds > INT_MAX ? INT_MAX : static_cast<int>(milliseconds));
+    return r < 0 ? -errno : r;
+}
+
+static size_t event_queue_room(const cv_event *e) {
+    return malloc_usable_size(e->event_queue) / sizeof(struct epoll_event);
+}
+
+static int handle_wake_up(cv_event *e, const struct epoll_event &event, int64_t threshold, int64_t *min_priority) {
+    if (event.data.u64 == SOURCE_WATCHDOG)
+        return flush_timer(e->watchdog_fd, event.events, nullptr);
+
+    switch (*static_cast<const WakeupType *>(event.data.ptr)) {
+    case WAKEUP_EVENT_SOURCE: {
+        auto *s = static_cast<cv_event_source *>(event.data.ptr);
+        if (s->priority > threshold)
+            return 0;
+        if (s->priority < *min_priority)
+            *min_priority = s->priority;
+        if (s->type == SOURCE_CHILD)
+            return child_source_wake_up(s);
+        if (s->type == SOURCE_IO)
+            io_source_wake_up(s, event.events);
+        else
+            pressure_source_wake_up(s, event.events);
+        return source_set_pending(s, true);
+    }
+    case WAKEUP_CLOCK_DATA: {
+        auto *d = static_cast<ClockData *>(event.data.ptr);
+        return flush_timer(d->fd, event.events, d);
+    }
+    case WAKEUP_SIGNAL_DATA:
+        return process_signal(e, static_cast<SignalData *>(event.data.ptr), event.events, min_priority);
+    case WAKEUP_INOTIFY_DATA:
+        return event_inotify_data_read(e, static_cast<InotifyData *>(event.data.ptr), event.events, threshold);
+    default:
+        check_not_reached();
+    }
+}
+
+static int process_epoll(cv_event *e, usec_t timeout, int64_t threshold, int64_t *ret_min_priority) {
+    const size_t wanted = e->n_sources > 0 ? e->n_sources : 1;
+    if (!greedy_realloc(e->event_queue, wanted))
+        return -ENOMEM;
+    if (event_has_buffered_inotify(e))
+        timeout = 0;
+
+    int n;
+    for (;;) {
+        const size_t room = event_queue_room(e);
+        n = TRY(epoll_wait_usec(e->epoll_fd, e->event_queue, static_cast<int>(room), timeout));
+        if (static_cast<size_t>(n) < room || room >= 10 * wanted)
+            break;
+        if (!greedy_realloc(e->event_queue, room + wanted))
+            return -ENOMEM;
+        timeout = 0;
+    }
+    if (threshold == INT64_MAX)
+        triple_timestamp_now(&e->timestamp);
+
+    bool something_new = false;
+    int64_t min_priority = threshold;
+    for (int i = 0; i < n; i++)
+        something_new = TRY(handle_wake_up(e, e->event_queue[i], threshold, &min_priority)) > 0 || something_new;
+    *ret_min_priority = min_priority;
+    return something_new;
+}
+
+static int arm_watchdog(cv_event *e) {
+    const usec_t half = usec_add(e->watchdog_last, e->watchdog_period / 2);
+    const usec_t three_quarters = usec_add(e->watchdog_last, e->watchdog_period - e->watchdog_period / 4);
+    return arm_timerfd(e->watchdog_fd, sleep_between(e, half, three_quarters));
+}
+
+static int process_watchdog(cv_event *e) {
+    if (!e->watchdog || e->timestamp.monotonic < usec_add(e->watchdog_last, e->watchdog_period / 4))
+        return 0;
+    TRY(cv_notify(false, "WATCHDOG=1"));
+    e->watchdog_last = e->timestamp.monotonic;
+    return arm_watchdog(e);
+}
+
+// Asks the kernel, and once more for more urgent things whenever something was found.
+static int collect_events(cv_event *e, usec_t timeout) {
+    for (int64_t threshold = INT64_MAX;;) {
+        int64_t epoll_priority, child_priority;
+        const bool woken = TRY(process_epoll(e, timeout, threshold, &epoll_priority)) > 0;
+        if (!woken && threshold != INT64_MAX)
+            return 0;
+        if (TRY(process_child(e, threshold, &child_priority)) == 0 && !woken)
+            return 0;
+        threshold = epoll_priority < child_priority ? epoll_priority : child_priority;
+        if (threshold <= e->most_urgent) // nobody could come before it
+            return 0;
+        threshold--;
+        timeout = 0;
+    }
+}
+
+static int process_timers(cv_event *e) {
+    TRY(process_timer(e->timestamp.realtime, &e->realtime));
+    TRY(process_timer(e->timestamp.boottime, &e->boottime));
+    TRY(process_timer(e->timestamp.realtime, &e->realtime_alarm));
+    TRY(process_timer(e->timestamp.boottime, &e->boottime_alarm));
+    return process_timer(e->timestamp.monotonic, &e->monotonic);
+}
+
+static int wait_for_events(cv_event *e, usec_t timeout) {
+    // Since the loop was prepared, a source may have become ready or a clock may have lost its alarm.
+    TRY(arm_clocks(e));
+    if (event_next_pending(e))
+        timeout = 0;
+    const int r = collect_events(e, timeout);
+    if (r == -EINTR)
+        return 1;
+    TRY(r);
+    TRY(process_watchdog(e));
+    TRY(process_inotify(e));
+    // After callbacks at the end of a rest, the next turn looks at what they changed.
+    if (TRY(process_timers(e)) > 0)
+        return 0;
+    return event_next_pending(e) != nullptr;
+}
+
+int cv_event_wait(cv_event *e, uint64_t timeout_usec) {
+    check_loop(e);
+    check_origin(e);
+    check_not_finished(e);
+    check_return(e->state == CV_EVENT_ARMED, -EBUSY);
+    const int r = e->exit_requested ? 1 : wait_for_events(e, timeout_usec);
+    e->state = r > 0 ? CV_EVENT_PENDING : CV_EVENT_INITIAL;
+    return r;
+}
+
+static int source_dispatch(cv_event_source *s) {
+    cv_event *e = s->event;
+    const OwnedEvent keep(cv_event_ref(e));
+
+    if (!ratelimit_below(&s->rate_limit)) {
+        TRY(event_source_enter_ratelimited(s));
+        return 1;
+    }
+    if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
+        TRY(source_set_pending(s, false));
+    if (s->type != SOURCE_POST)
+        for (auto *post : values<cv_event_source>(e->post_sources))
+            if (event_source_is_online(post))
+                TRY(source_set_pending(post, true));
+
+    int r = 0;
+    if (s->type == SOURCE_MEMORY_PRESSURE) {
+        r = source_memory_pressure_initiate_dispatch(s);
+        if (r > 0)
+            return 1;
+        if (r < 0 && r != -EIO)
+            return r;
+    }
+    if (r >= 0) {
+        if (s->enabled == CV_EVENT_ONESHOT)
+            TRY(cv_event_source_set_enabled(s, CV_EVENT_OFF));
+        s->dispatching = true;
+        r = source_kind(s).call(s);
+        s->dispatching = false;
+    }
+    callback_returned(e, s, r, "Event source %s (type %s) returned error, %s: %m");
+    return 1;
+}
+
+static int dispatch_in_state(cv_event *e, cv_event_source *s, int state) {
+    const OwnedEvent keep(cv_event_ref(e));
+    e->state = state;
+    const int r = source_dispatch(s);
+    e->state = CV_EVENT_INITIAL;
+    return r;
+}
+
+int cv_event_dispatch(cv_event *e) {
+    check_loop(e);
+    check_origin(e);
+    check_not_finished(e);
+    check_return(e->state == CV_EVENT_PENDING, -EBUSY);
+
+    if (e->exit_requested) {
+        auto *s = prioq_peek<cv_event_source>(e->exit);
+        if (!s || !event_source_is_online(s)) {
+            e->state = CV_EVENT_FINISHED;
+            return 0;
+        }
+        e->iteration++;
+        return dispatch_in_state(e, s, CV_EVENT_EXITING);
+    }
+    cv_event_source *s = event_next_pending(e);
+    if (!s) {
+        e->state = CV_EVENT_INITIAL;
+        return 1;
+    }
+    return dispatch_in_state(e, s, CV_EVENT_RUNNING);
+}
+
+void event_enable_profiling(cv_event *e) {
+    if (!secure_getenv("CV_EVENT_PROFILE_DELAYS"))
+        return;
+    log_debug("Event loop profiling enabled. Logarithmic histogram of event loop iterations in the range 2^0 %s 2^63 "
+              "us will be logged every 5s.", special_glyph(GLYPH_ELLIPSIS));
+    e->profile_delays = true;
+}
+
+static void log_delays(cv_event *e) {
+    char text[sizeof(e->delays) / sizeof(e->delays[0]) * 11 + 1], *at = text;
+    size_t left = sizeof(text);
+    for (unsigned &delay : e->delays) {
+        left = strpcpyf_full(&at, left, nullptr, "%u ", delay);
+        delay = 0;
+    }
+    log_debug("Event loop iterations: %s", text);
+}
+
+// The time between two waits: callbacks, and whatever the caller does in between.
+static void measure_delay(cv_event *e) {
+    if (!e->profile_delays || e->last_run == 0)
+        return;
+    const usec_t present = now(CLOCK_MONOTONIC), delay = present - e->last_run;
+    e->delays[delay > 1 ? std::bit_width(delay) - 1 : 0]++;
+    if (present - e->last_log >= PROFILE_INTERVAL) {
+        log_delays(e);
+        e->last_log = present;
+    }
+}
+
+int cv_event_run(cv_event *e, uint64_t timeout_usec) {
+    check_loop(e);
+    check_origin(e);
+    check_not_finished(e);
+    check_return(e->state == CV_EVENT_INITIAL, -EBUSY);
+    measure_delay(e);
+    const OwnedEvent keep(cv_event_ref(e));
+
+    int r = cv_event_prepare(e);
+    if (r == 0)
+        r = cv_event_wait(e, timeout_usec);
+    if (e->profile_delays)
+        e->last_run = now(CLOCK_MONOTONIC);
+    if (r <= 0)
+        return r;
+    TRY(cv_event_dispatch(e));
+    return 1;
+}
+
+int cv_event_loop(cv_event *e) {
+    check_loop(e);
+    check_origin(e);
+    check_return(e->state == CV_EVENT_INITIAL, -EBUSY);
+    const OwnedEvent keep(cv_event_ref(e));
+    while (e->state != CV_EVENT_FINISHED)
+        TRY(cv_event_run(e, UINT64_MAX));
+    return e->exit_code;
+}
+
+int cv_event_exit(cv_event *e, int code) {
+    check_loop(e);
+    check_not_finished(e);
+    check_origin(e);
+    e->exit_requested = true;
+    e->exit_code = code;
+    return 0;
+}
+
+static int start_watchdog(cv_event *e) {
+    const int r = cv_watchdog_enabled(false, &e->watchdog_period);
+    if (r <= 0)
+        return r;
+    TRY(cv_notify(false, "WATCHDOG=1"));
+    e->watchdog_last = now(CLOCK_MONOTONIC);
+    e->watchdog_fd = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
+    if (e->watchdog_fd < 0)
+        return -errno;
+    const int armed = arm_watchdog(e);
+    struct epoll_event event = {};
+    event.events = EPOLLIN;
+    event.data.u64 = SOURCE_WATCHDOG;
+    if (armed >= 0 && epoll_ctl(e->epoll_fd, EPOLL_CTL_ADD, e->watchdog_fd, &event) >= 0)
+        return 1;
+    const int error = armed < 0 ? armed : -errno;
+    e->watchdog_fd = safe_close(e->watchdog_fd);
+    return error;
+}
+
+int cv_event_set_watchdog(cv_event *e, int on) {
+    check_loop(e);
+    check_origin(e);
+    if (e->watchdog == !!on)
+        return e->watchdog;
+    if (on) {
+        const int r = start_watchdog(e);
+        if (r <= 0)
+            return r;
+    } else if (e->watchdog_fd >= 0) {
+        (void) epoll_ctl(e->epoll_fd, EPOLL_CTL_DEL, e->watchdog_fd, nullptr);
+        e->watchdog_fd = safe_close(e->watchdog_fd);
+    }
+    e->watchdog = on;
+    return e->watchdog;
+}
+
+int cv_event_get_watchdog(cv_event *e) {
+    check_loop(e);
+    check_origin(e);
+    return e->watchdog;
+}
+
+int cv_event_source_set_ratelimit(cv_event_source *s, uint64_t interval_usec, unsigned burst) {
+    check_return(s, -EINVAL);
+    check_origin(s->event);
+    check_return(EVENT_SOURCE_CAN_RATE_LIMIT(s->type), -EDOM);
+    TRY(event_source_leave_ratelimit(s, false));
+    s->rate_limit = {.interval = interval_usec, .burst = burst, .num = 0, .begin = 0};
+    return 0;
+}
+
+static bool has_ratelimit(const cv_event_source *s) {
+    return EVENT_SOURCE_CAN_RATE_LIMIT(s->type) && s->rate_limit.interval > 0 && s->rate_limit.burst > 0;
+}
+
+int cv_event_source_get_ratelimit(cv_event_source *s, uint64_t *ret_interval_usec, unsigned *ret_burst) {
+    check_return(s, -EINVAL);
+    check_origin(s->event);
+    if (!EVENT_SOURCE_CAN_RATE_LIMIT(s->type))
+        return -EDOM;
+    if (!has_ratelimit(s))
+        return -ENOEXEC;
+    if (ret_interval_usec)
+        *ret_interval_usec = s->rate_limit.interval;
+    if (ret_burst)
+        *ret_burst = s->rate_limit.burst;
+    return 0;
+}
+
+int cv_event_source_is_ratelimited(cv_event_source *s) {
+    check_return(s, -EINVAL);
+    check_origin(s->event);
+    return has_ratelimit(s) && s->ratelimited;
+}
+
+int cv_event_source_set_ratelimit_expire_callback(cv_event_source *s, cv_event_handler callback) {
+    check_return(s, -EINVAL);
+    check_origin(s->event);
+    s->ratelimit_expire_callback = callback;
+    return 0;
+}
+
+int cv_event_source_leave_ratelimit(cv_event_source *s) {
+    check_return(s, -EINVAL);
+    if (!has_ratelimit(s) || !s->ratelimited)
+        return 0;
+    TRY(event_source_leave_ratelimit(s, false));
+    return 1;
+}

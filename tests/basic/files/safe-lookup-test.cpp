@@ -1,0 +1,268 @@
+#include "basic/files/safe-lookup.h"
+
+#include "basic/files/mount-ids.h"
+#include "basic/io/descriptor.h"
+#include "fundamental/memory-blocks.h"
+#include "tests/support/open-descriptors.h"
+#include "tests/support/counted-calls.h"
+#include "tests/support/isolated-case.h"
+#include "tests/support/scratch-folder.h"
+
+#include <array>
+#include <atomic>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+#include <sys/syscall.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+struct Found {
+    int result;
+    std::string path;
+    bool operator==(const Found &) const = default;
+};
+std::ostream &operator<<(std::ostream &out, const Found &found) {
+    return out << found.result << " \"" << found.path << '"';
+}
+
+template <typename LookUp> Found found(LookUp look_up) {
+    OwnedString path;
+    const int r = look_up(Out(path));
+    return {r, path ? path.get() : ""};
+}
+
+class SafeLookup : public testing::Test {
+protected:
+    ScratchFolder folder;
+    OwnedFd root;
+
+    SafeLookup() {
+        folder.file("r/etc/x", "inside");
+        folder.file("r/a/b/file", "");
+        folder.link("r/absolute", "/etc/x");
+        folder.link("r/up", "../../../../etc/x");
+        folder.link("r/a/to-b", "b");
+        folder.link("r/empty-end", "a/b/");
+        folder.link("r/self", "self");
+        std::string target = "a";
+        for (int i = 1; i <= 32; i++)
+            folder.link("r/chain" + std::to_string(i), i == 1 ? "a" : "chain" + std::to_string(i - 1));
+        root.reset(open((folder.path("r")).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    }
+};
+
+TEST_F(SafeLookup, RelativeToADirectory) {
+    constexpr ChaseFlags in_root = CHASE_AT_RESOLVE_IN_ROOT, none{};
+    struct Case {
+        const char *path;
+        ChaseFlags flags;
+        Found expected;
+    };
+    for (const auto &[path, flags, expected] : std::initializer_list<Case>{
+             {"", none, {1, "."}},
+             {"a//./b/", none, {1, "a/b"}},
+             {"a/b/", CHASE_TRAIL_SLASH, {1, "a/b/"}},
+             {"./", CHASE_TRAIL_SLASH, {1, "./"}},
+             {"a/../..", none, {1, ".."}},
+             {"a/../../r", none, {1, "../r"}},
+             {"a/../..", in_root, {1, "."}},
+             {"../../a", in_root, {1, "a"}},
+             {"absolute", in_root, {1, "etc/x"}},
+             {"/absolute", in_root, {1, "etc/x"}},
+             {"up", in_root, {1, "etc/x"}},
+             {"a/to-b/file", none, {1, "a/b/file"}},
+             {"a/to-b", CHASE_NOFOLLOW_FINAL, {1, "a/to-b"}},
+             {"a/to-b", CHASE_REFUSE_SYMLINKS, {-EREMCHG, ""}},
+             {"chain31", none, {1, "a"}},
+             {"chain32", none, {-ELOOP, ""}},
+             {"self", none, {-ELOOP, ""}},
+             {"a/missing", none, {-ENOENT, ""}},
+             {"a/missing/x", CHASE_NONEXISTENT, {0, "a/missing/x"}},
+             {"a/missing/../x", CHASE_NONEXISTENT, {-ENOENT, ""}},
+             {"a/missing", CHASE_PARENT, {1, "a/missing"}},
+             {"a/b/file", CHASE_EXTRACT_FILENAME, {1, "file"}},
+             {"a/b/file/x", none, {-ENOTDIR, ""}},
+             {"/", in_root | CHASE_EXTRACT_FILENAME, {1, "."}},
+         })
+        EXPECT_EQ(found([&](char **ret) { return chaseat(root.get(), path, flags, ret, nullptr); }), expected)
+            << path;
+    // Outside root mode an absolute link leads to the host.
+    EXPECT_EQ(found([&](char **ret) { return chaseat(root.get(), "absolute", CHASE_NONEXISTENT, ret, nullptr); })
+                  .path.substr(0, 5),
+              "/etc/");
+}
+
+TEST_F(SafeLookup, StepsOneAtATime) {
+    std::string path = "a/to-b/file";
+    std::vector<std::string> steps;
+    for (int i = 0; i < 10; i++) {
+        const Found step = found([&](char **ret) { return chaseat(root.get(), path.c_str(), CHASE_STEP, ret, nullptr); });
+        steps.push_back(step.path);
+        path = step.path;
+        if (step.result != 0)
+            break;
+    }
+    EXPECT_EQ(steps, (std::vector<std::string>{"a/b/file", "a/b/file"}));
+}
+
+TEST_F(SafeLookup, BelowARootPath) {
+    const std::string r = folder.path("r");
+    folder.file("r/.config", "");
+    const auto chased = [&](const std::string &path, const char *below, ChaseFlags flags = {}) {
+        return found([&](char **ret) { return chase(path.c_str(), below, flags, ret, nullptr); });
+    };
+    EXPECT_EQ(chased(r + "/.config", r.c_str()), (Found{1, r + "/.config"}));
+    EXPECT_EQ(chased(r + "/absolute", r.c_str()), (Found{1, r + "/etc/x"}));
+    EXPECT_EQ(chased("/absolute", r.c_str(), CHASE_PREFIX_ROOT), (Found{1, r + "/etc/x"}));
+    EXPECT_EQ(chased("/", r.c_str(), CHASE_PREFIX_ROOT), (Found{1, r}));
+    EXPECT_EQ(chased(folder.path("elsewhere"), r.c_str()), (Found{-ECHRNG, ""}));
+    EXPECT_EQ(chased(r + "/a/../a/to-b", "/"), (Found{1, r + "/a/b"}));
+    EXPECT_EQ(chased(r + "/a", (folder.path("missing")).c_str()), (Found{-ENOENT, ""}));
+    EXPECT_EQ(chased("", nullptr), (Found{-EINVAL, ""}));
+
+    EXPECT_EQ(found([&](char **ret) { return chase_extract_filename((r + "/a/b").c_str(), r.c_str(), ret); }),
+              (Found{0, "b"}));
+    EXPECT_EQ(found([&](char **ret) { return chase_extract_filename(r.c_str(), r.c_str(), ret); }), (Found{0, "."}));
+    EXPECT_EQ(found([&](char **ret) { return chaseat_prefix_root("./a", r.c_str(), ret); }), (Found{0, r + "/a"}));
+}
+
+TEST_F(SafeLookup, OnlyADescriptorAskedForStaysBelowTheDirectory) {
+    OwnedFd fd;
+    EXPECT_GE(chaseat(root.get(), "/etc/x", ChaseFlags{}, nullptr, Out(fd)), 0);
+    struct stat expected, status;
+    ASSERT_EQ(stat((folder.path("r/etc/x")).c_str(), &expected), 0);
+    ASSERT_EQ(fstat(fd.get(), &status), 0);
+    EXPECT_EQ(status.st_ino, expected.st_ino);
+}
+
+TEST_F(SafeLookup, ParentsAndMissingDirectories) {
+    OwnedString path;
+    OwnedFd parent;
+    EXPECT_EQ(chaseat(root.get(), "n1/n2/n3", CHASE_MKDIR_0755 | CHASE_PARENT, Out(path), Out(parent)), 1);
+    EXPECT_STREQ(path.get(), "n1/n2/n3");
+    EXPECT_TRUE(folder.has("r/n1/n2"));
+    EXPECT_FALSE(folder.has("r/n1/n2/n3"));
+    EXPECT_EQ(mkdirat(parent.get(), "n3", 0755), 0);
+    EXPECT_TRUE(folder.has("r/n1/n2/n3"));
+
+    // For a path that ends in "..", the parent of what it means.
+    EXPECT_EQ(chaseat(root.get(), "n1/n2/n3/..", CHASE_PARENT, Out(path), Out(parent)), 1);
+    EXPECT_STREQ(path.get(), "n1/n2");
+    EXPECT_EQ(faccessat(parent.get(), "n2/n3", F_OK, 0), 0);
+}
+
+TEST_F(SafeLookup, OperationsOnWhatWasFound) {
+    const std::string r = folder.path("r");
+    const auto descriptors = open_descriptors();
+    {
+        OwnedString path;
+        const OwnedFd fd(chase_and_open("/new", r.c_str(), CHASE_PREFIX_ROOT, O_CREAT | O_WRONLY | O_CLOEXEC, Out(path)));
+        EXPECT_TRUE(fd);
+        EXPECT_EQ(path.get(), r + "/new");
+        struct stat status;
+        EXPECT_EQ(chase_and_stat("/absolute", r.c_str(), CHASE_PREFIX_ROOT, nullptr, &status), 0);
+        EXPECT_EQ(status.st_size, 6);
+        EXPECT_EQ(chase_and_access("/up", r.c_str(), CHASE_PREFIX_ROOT, R_OK, nullptr), 0);
+        EXPECT_EQ(chase_and_unlink("/absolute", r.c_str(), CHASE_PREFIX_ROOT, 0, nullptr), 0);
+        EXPECT_TRUE(folder.has("r/etc/x"));
+        EXPECT_FALSE(folder.has("r/absolute"));
+        const OwnedFd parent(chase_and_open_parent_at(root.get(), "a/b", ChaseFlags{}, Out(path)));
+        EXPECT_EQ(faccessat(parent.get(), "b/file", F_OK, 0), 0);
+        EXPECT_STREQ(path.get(), "b");
+        DIR *directory = nullptr;
+        EXPECT_EQ(chase_and_opendirat(root.get(), "a/to-b", CHASE_AT_RESOLVE_IN_ROOT, nullptr, &directory), 0);
+        closedir(directory);
+    }
+    EXPECT_EQ(open_descriptors(), descriptors);
+}
+
+TEST_F(SafeLookup, RefusesWhatAnOrdinaryUserCouldHavePlanted) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "changing owners needs root";
+    const std::string a = folder.path("r/a"), file = folder.path("r/a/b/file");
+    ASSERT_EQ(chown(a.c_str(), 1000, 1000), 0);
+    EXPECT_EQ(chaseat(root.get(), "a/b", CHASE_SAFE_OWNERSHIP, nullptr, nullptr), -ENOLINK);
+    ASSERT_EQ(chown((a + "/b").c_str(), 1000, 1000), 0);
+    EXPECT_EQ(chaseat(root.get(), "a/b", CHASE_SAFE_OWNERSHIP, nullptr, nullptr), 1);
+}
+
+// One opening and one look at each object, and one reading of each link.
+TEST_F(SafeLookup, AsksTheKernelNoMoreThanNeeded) {
+    const auto calls = [&](const char *path) {
+        std::map<long, int> made = count_system_calls([&] {
+            OwnedFd fd;
+            (void) chaseat(root.get(), path, CHASE_AT_RESOLVE_IN_ROOT, nullptr, Out(fd));
+        });
+        return std::array{made[SYS_openat], made[SYS_fstat] + made[SYS_newfstatat], made[SYS_readlinkat]};
+    };
+    const auto none = calls("."), plain = calls("a/b/file"), linked = calls("a/to-b/file");
+    if (none[0] == 0)
+        GTEST_SKIP() << "tracing isn't allowed";
+    EXPECT_EQ(plain, (std::array{none[0] + 3, none[1] + 3, 0}));
+    EXPECT_EQ(linked, (std::array{none[0] + 4, none[1] + 4, 1}));
+}
+
+// While somebody swaps a directory and a link to the outside, no lookup ends outside of the root.
+TEST_F(SafeLookup, NoRaceLeadsOut) {
+    folder.file("outside/secret", "");
+    folder.file("r/swap/secret", "");
+    folder.link("r/link", "../../outside");
+    struct stat outside;
+    ASSERT_EQ(stat((folder.path("outside/secret")).c_str(), &outside), 0);
+
+    std::atomic<bool> stop = false;
+    std::thread swapper([&] {
+        const std::string a = folder.path("r/swap"), b = folder.path("r/link");
+        while (!stop)
+            renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE);
+    });
+    int found = 0;
+    for (int i = 0; i < 5000; i++) {
+        OwnedFd fd;
+        if (chaseat(root.get(), "swap/secret", CHASE_AT_RESOLVE_IN_ROOT, nullptr, Out(fd)) < 0)
+            continue;
+        struct stat status;
+        ASSERT_EQ(fstat(fd.get(), &status), 0);
+        ASSERT_NE(status.st_ino, outside.st_ino);
+        found++;
+    }
+    stop = true;
+    swapper.join();
+    EXPECT_GT(found, 0);
+}
+
+TEST(MountPoints, EveryMethodAgrees) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/mnt"}}, [] {
+        mkdir("/mnt/plain", 0755);
+        mkdir("/mnt/self", 0755);
+        close(open("/mnt/file", O_CREAT | O_WRONLY, 0644));
+        symlink("self", "/mnt/link");
+        ASSERT_EQ(mount("/mnt/self", "/mnt/self", nullptr, MS_BIND, nullptr), 0);
+        ASSERT_EQ(mount("/mnt/file", "/mnt/file", nullptr, MS_BIND, nullptr), 0);
+        const auto ask = [](const char *round) {
+            struct Case {
+                const char *path;
+                int flags, expected;
+            };
+            for (const auto &[path, flags, expected] : std::initializer_list<Case>{{"/", 0, 1},
+                                                                                     {"/mnt", 0, 1},
+                                                                                     {"/mnt/plain", 0, 0},
+                                                                                     {"/mnt/self/", 0, 1},
+                                                                                     {"/mnt/file", 0, 1},
+                                                                                     {"/mnt/link", 0, 0},
+                                                                                     {"/mnt/link", AT_SYMLINK_FOLLOW, 1},
+                                                                                     {"/mnt/missing", 0, -ENOENT}})
+                EXPECT_EQ(path_is_mount_point(path, nullptr, flags), expected) << path << ", " << round;
+        };
+        ask("all methods");
+        EXPECT_EQ(fd_is_mount_point(AT_FDCWD, "a/b", 0), -EINVAL);
+        EXPECT_EQ(path_is_root_at(AT_FDCWD, "/"), 1);
+        EXPECT_EQ(path_is_root_at(AT_FDCWD, "/mnt/self"), 0);
+        EXPECT_EQ(path_is_root_at(AT_FDCWD, "/mnt/file"), 0);
+    });
+}
+
+} // namespace
