@@ -1,4 +1,5 @@
 // File name patterns, the table of shared text ends, labels and references, and streams into memory.
+#include "basic/log/log.h"
 #include "basic/text/label-text.h"
 #include "basic/text/path-patterns.h"
 #include "basic/text/string-vector.h"
@@ -8,6 +9,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <errno.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
@@ -168,6 +170,16 @@ TEST(MemStreams, HandOverTheirText) {
         EXPECT_EQ(taken(result), text);
         EXPECT_TRUE(memstream_init(&stream)); // can be used again, and releases what nobody takes
     }
+}
+
+TEST(MemStreams, AreLoggedLineByLine) {
+    ASSERT_EQ(log_set_target_and_open(LOG_TARGET_CONSOLE), 0);
+    MemStream stream;
+    fputs("first\nsecond\n", memstream_init(&stream));
+    testing::internal::CaptureStderr();
+    memstream_dump(LOG_ERR, &stream);
+    const string printed = testing::internal::GetCapturedStderr();
+    EXPECT_THAT(printed, testing::MatchesRegex(".*first\n.*second\n"));
 }
 
 } // namespace

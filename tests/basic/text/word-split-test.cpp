@@ -1,9 +1,11 @@
 #include "basic/text/word-split.h"
 
+#include "basic/log/log.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/failing-allocations.h"
 
 #include <errno.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -135,6 +137,33 @@ TEST(ExtractManyWords, FillsAllOrNothing) {
     const char *rest = "one 'two";
     EXPECT_EQ(extract_many_words(&rest, nullptr, EXTRACT_UNQUOTE, &a, &b, nullptr), -EINVAL);
     EXPECT_TRUE(a == unchanged && b == unchanged);
+}
+
+TEST(ExtractFirstWord, WarnsWhereTheConfigurationIsWrong) {
+    const struct {
+        const char *text;
+        int result;
+        const char *word, *message;
+    } cases[] = {
+        {"a\\qb c", 1, "a\\qb", "x.conf:7: Ignoring unknown escape sequences: \"a\\qb\""},
+        {"'a b", -EINVAL, nullptr, "x.conf:7: Unbalanced quoting, ignoring: \"whole value\""},
+        {"a\\nb", 1, "a\nb", ""},
+        {"", 0, nullptr, ""},
+    };
+    ASSERT_EQ(log_set_target_and_open(LOG_TARGET_CONSOLE), 0);
+    for (const auto &c : cases) {
+        const char *rest = c.text;
+        OwnedString word;
+        testing::internal::CaptureStderr();
+        const int r =
+            extract_first_word_and_warn(&rest, Out(word), nullptr, EXTRACT_UNQUOTE | EXTRACT_CUNESCAPE,
+                                        "x.service", "x.conf", 7, "whole value");
+        const string printed = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(r, c.result) << c.text;
+        EXPECT_STREQ(word.get(), c.word);
+        EXPECT_THAT(printed, testing::HasSubstr(c.message));
+        EXPECT_EQ(printed.empty(), !*c.message) << printed;
+    }
 }
 
 } // namespace
