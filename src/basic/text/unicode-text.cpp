@@ -113,9 +113,11 @@ int utf8_encoded_to_unichar_n(const char *text, size_t length, char32_t *ret) {
 
 // The same, for a character that is valid.
 static int valid_character(const char *text, size_t length, char32_t *ret) {
+    static constexpr char32_t smallest[] = {0,       0,        0x80,     0x800,
+                                            0x10000, 0x200000, 0x4000000}; // of each length
     char32_t c;
     const int size = TRY(utf8_encoded_to_unichar_n(text, length, &c));
-    if (size > 1 && (!unichar_is_valid(c) || utf8_encode_unichar(nullptr, c) != static_cast<size_t>(size)))
+    if (c < smallest[size] || !unichar_is_valid(c))
         return -EINVAL;
     *ret = c;
     return size;
@@ -165,16 +167,21 @@ const char *utf8_is_valid_n(const char *text, size_t length) {
     if (length == SIZE_MAX)
         length = strlen(text);
 
-    for (size_t i = 0;;) {
-        i += ascii_run(text + i, length - i);
-        if (i == length)
-            return text;
+    for (size_t i = 0; i < length;) {
+        if (text[i] >= 0) {
+            const size_t run = ascii_run(text + i, length - i);
+            if (run == 0)
+                return nullptr;
+            i += run;
+            continue;
+        }
         char32_t c;
         const int size = valid_character(text + i, length - i, &c);
-        if (size < 0 || c == 0)
+        if (size < 0)
             return nullptr;
         i += static_cast<size_t>(size);
     }
+    return text;
 }
 
 static bool is_printable(char32_t c, bool allow_newline) {
