@@ -60,8 +60,7 @@ static char *copy_bytes(const char *text, size_t length) {
     return static_cast<char *>(memdup_suffix0(text, length));
 }
 
-// The text without what stands between head and tail, where colours are kept, so that the tail looks the
-// same.
+// The text without what stands between head and tail. Colours in between are kept: the tail looks the same.
 static char *cut_out(const char *text, const char *head_end, const char *tail, const char *end,
                      const char *mark) {
     OwnedString result(static_cast<char *>(malloc(static_cast<size_t>(end - text) + ellipsis_size + 1)));
@@ -91,36 +90,28 @@ static char *ellipsize_ascii(const char *text, size_t length, size_t columns, un
     return cut_out(text, text + head, text + length - tail, text + length, local_ellipsis());
 }
 
-char *ellipsize_mem(const char *text, size_t length, size_t columns, unsigned percent) {
-    check(text);
-    check(percent <= 100);
-    if (columns == SIZE_MAX)
-        return copy_bytes(text, length);
-    if (columns == 0)
-        return strdup("");
+// Returns the size of the first character or -EINVAL.
+static int measure_character(const char *text, size_t length, size_t *ret_columns) {
+    char32_t c;
+    const int size = utf8_encoded_to_unichar_n(text, length, &c);
+    *ret_columns = size > 0 && unichar_iswide(c) ? 2 : 1;
+    return size;
+}
 
+static char *ellipsize_unicode(const char *text, size_t length, size_t columns, unsigned percent,
+                               bool colored) {
     const char *const end = text + length;
-    const bool colored = find_ansi_sequence(text, end) < end;
-    if (!colored && ascii_is_valid_n(text, length))
-        return ellipsize_ascii(text, length, columns, percent);
-
-    auto character_columns = [](const char *from, size_t available, int *ret_size) -> size_t {
-        char32_t c;
-        *ret_size = utf8_encoded_to_unichar_n(from, available, &c);
-        return *ret_size > 0 && unichar_iswide(c) ? 2 : 1;
-    };
-    int size;
+    const size_t head_columns = share(columns - 1, percent, 0);
+    size_t used = 0, more;
 
     const char *head_end = text;
-    const size_t head_columns = share(columns - 1, percent, 0);
-    size_t used = 0;
     while (head_end < end) {
         const size_t left = static_cast<size_t>(end - head_end);
         if (const size_t sequence = colored ? ansi_sequence_length(head_end, left) : 0) {
             head_end += sequence;
             continue;
         }
-        const size_t more = character_columns(head_end, left, &size);
+        const int size = measure_character(head_end, left, &more);
         if (size < 0)
             return nullptr;
         if (used + more > head_columns)
@@ -136,8 +127,7 @@ char *ellipsize_mem(const char *text, size_t length, size_t columns, unsigned pe
             continue;
         }
         const char *previous = utf8_prev_char(tail);
-        const size_t more = character_columns(previous, static_cast<size_t>(tail - previous), &size);
-        if (size != tail - previous)
+        if (measure_character(previous, static_cast<size_t>(tail - previous), &more) != tail - previous)
             return nullptr;
         if (used + more > columns)
             break;
@@ -150,6 +140,21 @@ char *ellipsize_mem(const char *text, size_t length, size_t columns, unsigned pe
     if (used == columns) // the head alone is never that wide: the tail's first character makes room
         tail += utf8_skip_data[static_cast<uint8_t>(*tail)];
     return cut_out(text, head_end, tail, end, ellipsis);
+}
+
+char *ellipsize_mem(const char *text, size_t length, size_t columns, unsigned percent) {
+    check(text);
+    check(percent <= 100);
+    if (columns == SIZE_MAX)
+        return copy_bytes(text, length);
+    if (columns == 0)
+        return strdup("");
+
+    const char *const end = text + length;
+    const bool colored = find_ansi_sequence(text, end) < end;
+    return !colored && ascii_is_valid_n(text, length)
+               ? ellipsize_ascii(text, length, columns, percent)
+               : ellipsize_unicode(text, length, columns, percent, colored);
 }
 
 char *cellescape(char *buffer, size_t size, const char *text) {
