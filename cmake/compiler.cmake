@@ -12,8 +12,9 @@ target_compile_options(house-style INTERFACE
     -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../= -fno-semantic-interposition
     -Wall -Wextra -Werror -Wvla -Wwrite-strings -Wformat=2 -Wno-format-nonliteral
     -Wno-missing-field-initializers
-    # GCC takes "return -errno" for a possible success, and then misses the result that only a success stores.
-    $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
+    # GCC can't know that "return -errno" is always a failure, and takes outputs for unset after it;
+    # and it guesses at the length of texts that are cut on purpose.
+    $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized -Wno-format-truncation>)
 if(CORVANE_SANITIZE)
     set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
     target_compile_options(house-style INTERFACE ${sanitizers} -O1)
