@@ -167,7 +167,8 @@ int log_struct_internal(int level, int error, const char *file, int line, const 
 
     va_start(arguments, format);
     for (; format; format = va_arg(arguments, const char *)) {
-        char field[LINE_MAX_SIZE] = "";
+        char field[LINE_MAX_SIZE];
+        field[0] = 0;
         va_list own;
         va_copy(own, arguments);
         errno = plain_errno(error);
@@ -198,7 +199,8 @@ int log_syntax_internal(const char *unit, int level, const char *config_file, un
         return log_result(error);
 
     const KeepErrno keep;
-    char text[LINE_MAX_SIZE] = "";
+    char text[LINE_MAX_SIZE];
+    text[0] = 0;
     va_list arguments;
     va_start(arguments, format);
     errno = plain_errno(error);

@@ -35,14 +35,14 @@ CV_API_END
     ({                                                                                                       \
         const int level_ = (level), error_ = (error);                                                        \
         failure_result(                                                                                      \
-            (level_ & LOG_PRIMASK) <= log_get_max_level()                                                    \
+            (level_ & LOG_PRIMASK) <= log_max_level                                                    \
                 ? log_struct_internal(level_, error_, __FILE__, __LINE__, __func__, __VA_ARGS__, NULL)       \
                 : -((error_ < 0 ? -error_ : error_) & ~(1 << 30)));                                          \
     })
 #define log_struct(level, ...)                                                                               \
     ({                                                                                                       \
         const int level_ = (level);                                                                          \
-        if ((level_ & LOG_PRIMASK) <= log_get_max_level())                                                   \
+        if ((level_ & LOG_PRIMASK) <= log_max_level)                                                   \
             (void) log_struct_internal(level_, 0, __FILE__, __LINE__, __func__, __VA_ARGS__, NULL);          \
     })
 #define log_struct_iovec_errno(level, error, fields, count)                                                  \

@@ -8,7 +8,6 @@
 
 struct LogState {
     LogTarget target = LOG_TARGET_CONSOLE;
-    int max_level = LOG_INFO;
     int facility = LOG_DAEMON;
     int console_fd = STDERR_FILENO;
     int kmsg_fd = -EBADF;
@@ -47,7 +46,7 @@ constexpr bool is_synthetic(int error) { return (error < 0 ? -error : error) != 
 // What a logging call returns, also when it drops the message.
 constexpr int log_result(int error) { return -plain_errno(error); }
 inline bool log_drops(int level) {
-    return LOG_PRI(level) > log_state.max_level || log_state.target == LOG_TARGET_NULL;
+    return LOG_PRI(level) > log_max_level || log_state.target == LOG_TARGET_NULL;
 }
 inline int with_facility(int level) { return level & LOG_FACMASK ? level : level | log_state.facility; }
 

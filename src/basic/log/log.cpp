@@ -16,6 +16,7 @@
 
 constexpr size_t LINE_MAX_SIZE = 2048;
 
+int log_max_level = LOG_INFO;
 static thread_local const char *log_prefix;
 static thread_local bool inside_logger;
 
@@ -58,12 +59,12 @@ void log_set_upgrade_syslog_to_journal(bool on) {
 
 void log_set_max_level(int level) {
     check(level == LOG_NULL || log_level_is_valid(level));
-    log_state.max_level = level;
+    log_max_level = level;
     (void) setlogmask(LOG_UPTO(level));
 }
 
 LogTarget log_get_target() { return log_state.target; }
-int log_get_max_level() { return log_state.max_level; }
+int log_get_max_level() { return log_max_level; }
 void log_set_facility(int facility) { log_state.facility = facility; }
 void log_show_color(bool on) { log_state.show_color = on; }
 void log_show_location(bool on) { log_state.show_location = on; }
@@ -167,7 +168,8 @@ int log_object_internalv(int level, int error, const char *file, int line, const
     if (log_drops(level))
         return log_result(error);
     const KeepErrno keep;
-    char text[LINE_MAX_SIZE] = "";
+    char text[LINE_MAX_SIZE];
+    text[0] = 0;
     errno = plain_errno(error);
     (void) vsnprintf(text, sizeof text, format, arguments);
     const LogPrefix prefix(object);

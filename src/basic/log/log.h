@@ -30,6 +30,7 @@ constexpr int LOG_NULL = -1; // as the maximum level: nothing is logged
 constexpr int synthetic_errno(int error) { return (1 << 30) | (error < 0 ? -error : error); }
 
 CV_API_BEGIN
+extern int log_max_level; // what log_get_max_level() returns; the macros below read it without a call
 void log_set_target(LogTarget target);
 int log_set_target_and_open(LogTarget target);
 void log_settle_target(void);
@@ -99,7 +100,7 @@ constexpr int failure_result(int result) { return result < 0 ? result : -ESTRPIP
 #define log_full(level, ...)                                                                                 \
     ({                                                                                                       \
         const int level_ = (level);                                                                          \
-        if ((level_ & LOG_PRIMASK) <= log_get_max_level())                                                   \
+        if ((level_ & LOG_PRIMASK) <= log_max_level)                                                   \
             (void) log_internal(level_, 0, __FILE__, __LINE__, __func__, __VA_ARGS__);                       \
     })
 #define log_debug(...) log_full(LOG_DEBUG, __VA_ARGS__)
@@ -113,7 +114,7 @@ constexpr int failure_result(int result) { return result < 0 ? result : -ESTRPIP
 #define log_full_errno(level, error, ...)                                                                    \
     ({                                                                                                       \
         const int level_ = (level), error_ = (error);                                                        \
-        failure_result((level_ & LOG_PRIMASK) <= log_get_max_level()                                         \
+        failure_result((level_ & LOG_PRIMASK) <= log_max_level                                         \
                            ? log_internal(level_, error_, __FILE__, __LINE__, __func__, __VA_ARGS__)         \
                            : -((error_ < 0 ? -error_ : error_) & ~(1 << 30)));                               \
     })
