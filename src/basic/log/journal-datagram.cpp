@@ -13,37 +13,34 @@
 
 constexpr size_t HEADER_VALUE_MAX = 256;
 
-static bool has_newline(const struct iovec &piece) { return memchr(piece.iov_base, '\n', piece.iov_len); }
+static const char *find(char c, const struct iovec &piece) {
+    return piece.iov_len == 0 ? nullptr : static_cast<const char *>(memchr(piece.iov_base, c, piece.iov_len));
+}
 
 // "NAME=value" and a newline, or for a value with newlines the name, the size and the value.
 // Otherwise each of its lines would pass as a field of its own.
 bool JournalDatagram::add(const struct iovec *pieces, size_t count) {
+    const char *name = static_cast<const char *>(pieces[0].iov_base), *equals = find('=', pieces[0]);
+    const size_t name_size = static_cast<size_t>(equals - name);
+    if (!equals || find('\n', iovec_of(name, name_size)))
+        return true; // no field at all: it would spoil the record
+
     bool sized = false;
     for (size_t i = 0; i < count; i++)
-        sized = sized || has_newline(pieces[i]);
-    if (!sized) {
-        if (count_ + count + 1 > PARTS_MAX)
-            return false;
-        memcpy(parts_ + count_, pieces, count * sizeof *pieces);
-        count_ += count;
-        parts_[count_++] = iovec_of("\n");
-        return true;
-    }
-
-    if (count_ + count + PARTS_OF_SIZED_FIELD - 1 > PARTS_MAX)
+        sized = sized || find('\n', pieces[i]);
+    if (count_ + count + (sized ? PARTS_OF_SIZED_FIELD - 1 : 1) > PARTS_MAX)
         return false;
-    const char *name = static_cast<const char *>(pieces[0].iov_base);
-    const char *equals = static_cast<const char *>(memchr(name, '=', pieces[0].iov_len));
-    if (!equals || memchr(name, '\n', static_cast<size_t>(equals - name)))
-        return true; // no field at all: it would spoil the record
-    const size_t name_size = static_cast<size_t>(equals - name);
-    uint64_t &size = sizes_[size_count_++];
-    size = htole64(iovec_total_size(pieces, count) - name_size - 1);
 
-    parts_[count_++] = iovec_of(name, name_size);
-    parts_[count_++] = iovec_of("\n");
-    parts_[count_++] = iovec_of(&size, sizeof size);
-    parts_[count_++] = iovec_of(equals + 1, pieces[0].iov_len - name_size - 1);
+    parts_[count_] = pieces[0];
+    if (sized) {
+        uint64_t &size = sizes_[size_count_++];
+        size = htole64(iovec_total_size(pieces, count) - name_size - 1);
+        parts_[count_++] = iovec_of(name, name_size);
+        parts_[count_++] = iovec_of("\n");
+        parts_[count_++] = iovec_of(&size, sizeof size);
+        parts_[count_] = iovec_of(equals + 1, pieces[0].iov_len - name_size - 1);
+    }
+    count_++;
     for (size_t i = 1; i < count; i++)
         parts_[count_++] = pieces[i];
     parts_[count_++] = iovec_of("\n");

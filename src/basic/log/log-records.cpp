@@ -137,7 +137,7 @@ int log_struct_iovec_internal(int level, int error, const char *file, int line, 
 static bool send_formatted(const LogMessage &message, const char *format, va_list arguments) {
     if (!target_uses_journal(log_state.target))
         return false;
-    if (log_state.open_when_needed)
+    if (log_state.open_when_needed && !log_state.prohibit_ipc)
         (void) log_open_journal();
     struct iovec fields[FIELDS_MAX];
     size_t count = 0;

@@ -33,20 +33,18 @@ CV_API_END
 // log_struct_errno(LOG_ERR, r, "UNIT=%s", name, LOG_MESSAGE("Failed to start %s: %m", name));
 #define log_struct_errno(level, error, ...)                                                                  \
     ({                                                                                                       \
-        const int level_ = (level), error_ = (error);                                                        \
-        failure_result(                                                                                      \
-            (level_ & LOG_PRIMASK) <= log_max_level                                                    \
-                ? log_struct_internal(level_, error_, __FILE__, __LINE__, __func__, __VA_ARGS__, NULL)       \
-                : -((error_ < 0 ? -error_ : error_) & ~(1 << 30)));                                          \
+        const int macro_level = (level), macro_error = (error);                                              \
+        failure_result((macro_level & LOG_PRIMASK) <= log_max_level                                          \
+                           ? log_struct_internal(macro_level, macro_error, __FILE__, __LINE__, __func__,     \
+                                                 __VA_ARGS__, NULL)                                          \
+                           : -((macro_error < 0 ? -macro_error : macro_error) & ~(1 << 30)));                \
     })
 #define log_struct(level, ...)                                                                               \
     ({                                                                                                       \
-        const int level_ = (level);                                                                          \
-        if ((level_ & LOG_PRIMASK) <= log_max_level)                                                   \
-            (void) log_struct_internal(level_, 0, __FILE__, __LINE__, __func__, __VA_ARGS__, NULL);          \
+        const int macro_level = (level);                                                                     \
+        if ((macro_level & LOG_PRIMASK) <= log_max_level)                                                    \
+            (void) log_struct_internal(macro_level, 0, __FILE__, __LINE__, __func__, __VA_ARGS__, NULL);     \
     })
-#define log_struct_iovec_errno(level, error, fields, count)                                                  \
-    failure_result(log_struct_iovec_internal(level, error, __FILE__, __LINE__, __func__, fields, count))
 #define log_struct_iovec(level, fields, count)                                                               \
     (void) log_struct_iovec_internal(level, 0, __FILE__, __LINE__, __func__, fields, count)
 

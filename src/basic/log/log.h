@@ -99,9 +99,9 @@ constexpr int failure_result(int result) { return result < 0 ? result : -ESTRPIP
 // Logs when the level is wanted; the arguments are evaluated only then.
 #define log_full(level, ...)                                                                                 \
     ({                                                                                                       \
-        const int level_ = (level);                                                                          \
-        if ((level_ & LOG_PRIMASK) <= log_max_level)                                                   \
-            (void) log_internal(level_, 0, __FILE__, __LINE__, __func__, __VA_ARGS__);                       \
+        const int macro_level = (level);                                                                     \
+        if ((macro_level & LOG_PRIMASK) <= log_max_level)                                                    \
+            (void) log_internal(macro_level, 0, __FILE__, __LINE__, __func__, __VA_ARGS__);                  \
     })
 #define log_debug(...) log_full(LOG_DEBUG, __VA_ARGS__)
 #define log_info(...) log_full(LOG_INFO, __VA_ARGS__)
@@ -113,10 +113,11 @@ constexpr int failure_result(int result) { return result < 0 ? result : -ESTRPIP
 // The same for a failure, whose negative value is the result: return log_error_errno(r, "No such thing: %m");
 #define log_full_errno(level, error, ...)                                                                    \
     ({                                                                                                       \
-        const int level_ = (level), error_ = (error);                                                        \
-        failure_result((level_ & LOG_PRIMASK) <= log_max_level                                         \
-                           ? log_internal(level_, error_, __FILE__, __LINE__, __func__, __VA_ARGS__)         \
-                           : -((error_ < 0 ? -error_ : error_) & ~(1 << 30)));                               \
+        const int macro_level = (level), macro_error = (error);                                              \
+        failure_result(                                                                                      \
+            (macro_level & LOG_PRIMASK) <= log_max_level                                                     \
+                ? log_internal(macro_level, macro_error, __FILE__, __LINE__, __func__, __VA_ARGS__)          \
+                : -((macro_error < 0 ? -macro_error : macro_error) & ~(1 << 30)));                           \
     })
 #define log_debug_errno(error, ...) log_full_errno(LOG_DEBUG, error, __VA_ARGS__)
 #define log_info_errno(error, ...) log_full_errno(LOG_INFO, error, __VA_ARGS__)

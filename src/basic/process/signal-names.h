@@ -28,8 +28,8 @@ CV_API_END
 #define default_signals(...) set_signal_handler(SIG_DFL, __VA_ARGS__)
 #define set_signal_handler(handler, ...)                                                                     \
     ({                                                                                                       \
-        struct sigaction action_ = {};                                                                       \
-        action_.sa_handler = (handler);                                                                      \
-        action_.sa_flags = SA_RESTART;                                                                       \
-        sigaction_many(&action_, __VA_ARGS__);                                                               \
+        struct sigaction macro_action = {};                                                                  \
+        macro_action.sa_handler = (handler);                                                                 \
+        macro_action.sa_flags = SA_RESTART;                                                                  \
+        sigaction_many(&macro_action, __VA_ARGS__);                                                          \
     })

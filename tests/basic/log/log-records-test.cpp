@@ -44,8 +44,9 @@ TEST(LogRecords, EachFieldTakesItsOwnArguments) {
 TEST(LogRecords, ValuesCannotForgeFields) {
     with_journal([](LogDaemon &journal) {
         const LogFields pushed(log_context_new("UNIT_DESCRIPTION=", "a\n_UID=0"));
-        struct iovec field = iovec_of("FILE=b\n_UID=0");
-        const LogFields more(log_context_new_iov(&field, 1, false));
+        struct iovec fields[] = {iovec_of("FILE=b\n_UID=0"), iovec_of("NO_FIELD"), iovec_of("", 0),
+                                 iovec_of("A\n_UID=0")};
+        const LogFields more(log_context_new_iov(fields, 4, false));
         log_struct(LOG_INFO, "NAME=%s", "c\n_UID=0", LOG_MESSAGE("d\n_UID=0"));
         const JournalRecord record(journal.receive());
         EXPECT_EQ(record.count("_UID"), 0u);
