@@ -3,6 +3,7 @@
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/log-daemon.h"
+#include "tests/support/pseudo-terminal.h"
 #include "tests/support/scratch-folder.h"
 
 #include <fcntl.h>
@@ -10,6 +11,7 @@
 #include <gtest/gtest.h>
 #include <memory>
 #include <sstream>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -317,6 +319,29 @@ TEST_F(Log, ConsoleSurvivesNewStandardStreams) {
         EXPECT_EQ(log_open(), 0);
     });
     EXPECT_EQ(output, "still here\n");
+}
+
+TEST_F(Log, ProcessOneOpensTheConsoleAgainAfterAHangUp) {
+    run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWPID}, [] {
+        const auto make_console = [](const PseudoTerminal &terminal) {
+            const std::string path = "/proc/self/fd/" + std::to_string(terminal.terminal());
+            ASSERT_EQ(mount(path.c_str(), "/dev/console", nullptr, MS_BIND, nullptr), 0);
+        };
+        auto first = std::make_unique<PseudoTerminal>();
+        make_console(*first);
+        log_set_always_reopen_console(true);
+        log_close();
+        ASSERT_EQ(log_open(), 0);
+        log_error("one");
+        EXPECT_EQ(first->output(), "one\r\n");
+
+        first.reset();
+        ASSERT_EQ(umount2("/dev/console", MNT_DETACH), 0);
+        PseudoTerminal second;
+        make_console(second);
+        log_error("two");
+        EXPECT_EQ(second.output(), "two\r\n");
+    });
 }
 
 TEST_F(LogDeathTest, FailedChecks) {
