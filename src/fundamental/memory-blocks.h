@@ -3,6 +3,7 @@
 #include "fundamental/api.h"
 #include "fundamental/ownership.h"
 
+#include <malloc.h>
 #include <new>
 #include <stddef.h>
 #include <stdint.h>
@@ -105,6 +106,9 @@ template <typename T>
     void *grown = greedy_realloc_append(&block, &count, from, n_from, sizeof(T));
     return grown ? array = static_cast<T *>(grown) : nullptr;
 }
-template <typename T> [[nodiscard]] T *greedy_append(T *&array, size_t &count, const T &item) {
-    return greedy_realloc_append(array, count, &item, 1);
+template <typename T> [[nodiscard]] T *greedy_append(T *&array, size_t &count, T item) {
+    if (malloc_usable_size(array) / sizeof(T) <= count && !greedy_realloc(array, count + 1))
+        return nullptr;
+    array[count++] = item;
+    return array;
 }
