@@ -23,10 +23,10 @@ constexpr EfiStatus EFI_NOT_FOUND = EFI_FAILURE_BIT | 14;
 constexpr EfiStatus EFI_TIMEOUT = EFI_FAILURE_BIT | 18;
 
 // Returns from the calling function with the status of a service that didn't succeed.
-#define TRY_EFI(expression)                                          \
-    do {                                                             \
+#define TRY_EFI(expression)                                                 \
+    do {                                                                    \
         if (const EfiStatus status_ = (expression); status_ != EFI_SUCCESS) \
-            return status_;                                          \
+            return status_;                                                 \
     } while (0)
 
 struct Guid {

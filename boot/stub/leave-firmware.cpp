@@ -1,6 +1,6 @@
 #include "boot/stub/leave-firmware.h"
 
-#include "boot/stub/device-handles.h"
+#include "boot/stub/pci-devices.h"
 #include "boot/stub/stub-log.h"
 #include "boot/stub/stub-options.h"
 
@@ -12,17 +12,12 @@ constexpr uint32_t EFI_LOADER_64 = 0x34364c45; // "EL64"
 constexpr uint16_t CLASS_VGA = 0x0300, CLASS_PCI_BRIDGE = 0x0604;
 
 bool read_word(EfiPciIo *device, uint32_t offset, uint16_t *ret) {
-    return device->PciRead(device, EFI_PCI_WIDTH_16, offset, 1, ret) == EFI_SUCCESS;
-}
-
-EfiPciIo *device_of(EfiHandle handle) {
-    EfiPciIo *device = nullptr;
-    return handle_protocol(handle, &device) == EFI_SUCCESS ? device : nullptr;
+    return pci_read_word(device, offset, ret) == EFI_SUCCESS;
 }
 
 // Drivers stop their devices when they are taken off them. Devices on the root bus and displays stay as they are.
 void disconnect_driver(EfiHandle handle) {
-    EfiPciIo *device = device_of(handle);
+    EfiPciIo *device = pci_device_of(handle);
     uint64_t segment, bus, number, function;
     if (!device || device->GetLocation(device, &segment, &bus, &number, &function) != EFI_SUCCESS || bus == 0)
         return;
@@ -32,7 +27,7 @@ void disconnect_driver(EfiHandle handle) {
 }
 
 void close_bridge(EfiHandle handle) {
-    EfiPciIo *device = device_of(handle);
+    EfiPciIo *device = pci_device_of(handle);
     uint16_t device_class, command;
     if (!device || !read_word(device, PCI_CLASS, &device_class) || device_class != CLASS_PCI_BRIDGE ||
         !read_word(device, PCI_COMMAND, &command) || !(command & PCI_BUS_MASTER))

@@ -1,7 +1,7 @@
 #include "boot/stub/option-roms.h"
 
 #include "boot/runtime/bytes.h"
-#include "boot/stub/device-handles.h"
+#include "boot/stub/pci-devices.h"
 #include "boot/stub/setup-data.h"
 #include "boot/stub/stub-log.h"
 
@@ -23,10 +23,6 @@ struct RomNode {
 };
 static_assert(offsetof(RomNode, size) == 24 && sizeof(RomNode) == 64);
 
-bool read_word(EfiPciIo *device, uint32_t offset, uint16_t *ret) {
-    return device->PciRead(device, EFI_PCI_WIDTH_16, offset, 1, ret) == EFI_SUCCESS;
-}
-
 // None when the device has no usable ROM or doesn't say what and where it is.
 OwnedPool<RomNode> copy_rom(EfiPciIo *device) {
     const uint64_t size = device->RomSize;
@@ -44,11 +40,11 @@ OwnedPool<RomNode> copy_rom(EfiPciIo *device) {
         },
         .size = size,
     };
-    if (!read_word(device, PCI_VENDOR, &rom->vendor)) {
+    if (pci_read_word(device, PCI_VENDOR, &rom->vendor) != EFI_SUCCESS) {
         stub_log(STUB_ERROR "Failed to read rom->vendor\n");
         return {};
     }
-    if (!read_word(device, PCI_DEVICE, &rom->device_id)) {
+    if (pci_read_word(device, PCI_DEVICE, &rom->device_id) != EFI_SUCCESS) {
         stub_log(STUB_ERROR "Failed to read rom->devid\n");
         return {};
     }
@@ -66,8 +62,8 @@ void stub_capture_option_roms(boot_params &parameters) {
         return;
     SetupDataTail tail(parameters);
     for (EfiHandle handle : handles) {
-        EfiPciIo *device = nullptr;
-        if (handle_protocol(handle, &device) != EFI_SUCCESS || !device)
+        EfiPciIo *device = pci_device_of(handle);
+        if (!device)
             continue;
         if (OwnedPool<RomNode> rom = copy_rom(device))
             tail.append(rom.release()->head);
