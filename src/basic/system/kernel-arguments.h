@@ -1,5 +1,6 @@
 #pragma once
 // The kernel command line: keys with "-" and "_" alike, some of them only for the initial RAM disk ("rd.").
+// What the boot loader keeps in the firmware is asked as well, and gives way to the command line.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 
@@ -12,16 +13,18 @@ enum ProcCmdlineFlags : unsigned {
 };
 CV_FLAGS(ProcCmdlineFlags);
 
+// Gets NULL for a key without "=". A negative result ends the parsing.
 typedef int (*proc_cmdline_parse_t)(const char *key, const char *value, void *userdata);
 
 CV_API_BEGIN
 int proc_cmdline(char **ret);
 int proc_cmdline_strv(char ***ret);
 int proc_cmdline_parse(proc_cmdline_parse_t parse, void *userdata, ProcCmdlineFlags flags);
-// 1 when the key is there, 0 when it isn't.
+// 1 when the key is there, 0 when it isn't. Without ret only a key without a value counts.
 int proc_cmdline_get_key(const char *key, ProcCmdlineFlags flags, char **ret);
-int proc_cmdline_get_key_many_internal(ProcCmdlineFlags flags, ...);
 int proc_cmdline_get_bool(const char *key, ProcCmdlineFlags flags, bool *ret);
+// Pairs of a key and where its value goes, ended by NULL. The result is the number of words that matched.
+int proc_cmdline_get_key_many_internal(ProcCmdlineFlags flags, ...);
 
 bool proc_cmdline_key_streq(const char *a, const char *b);
 // The position behind the prefix, or NULL.
@@ -31,3 +34,9 @@ int proc_cmdline_filter_pid1_args(char **argv, char ***ret);
 // UINT_MAX for a dimension that isn't set.
 int proc_cmdline_tty_size(const char *tty, unsigned *ret_rows, unsigned *ret_columns);
 CV_API_END
+
+// proc_cmdline_get_key_many(flags, "corvane.unit", Out(unit), "corvane.mask", Out(mask))
+template <typename... Pairs> int proc_cmdline_get_key_many(ProcCmdlineFlags flags, Pairs... pairs) {
+    static_assert(sizeof...(pairs) % 2 == 0);
+    return proc_cmdline_get_key_many_internal(flags, pairs..., nullptr);
+}
