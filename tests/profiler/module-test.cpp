@@ -85,7 +85,10 @@ public:
         return table;
     }
 
+    bool accepts(Function *function) override { return function != filtered_out; }
+
     std::vector<std::pair<Histable *, int>> lines, instructions;
+    Function *filtered_out = nullptr;
     std::vector<Histable *> selected;
     std::vector<std::string> scopes;
 };
@@ -300,6 +303,30 @@ TEST_F(ModuleTest, AnnotatedDisassembly) {
 6  0  0 |<Function: inline_max, instructions from source file max.h>
 3  0  4 |  400300: cmp %eax, %ecx
 )");
+}
+
+// Several functions start on the first line: a header names the one that the user looks at.
+TEST_F(ModuleTest, HeadersChooseAmongFunctionsOfOneLine) {
+    write("code.cpp", "one line\n");
+    Function *main = add_function("MAIN_", 0x100, 8, 1), *bridge = add_function("bridge", 0x110, 8, 1);
+    main->source_name = "simulate";
+    view_.show_function_headers = true;
+    const auto header = [&] {
+        const std::string text = listing({});
+        return text.substr(text.find('<'), text.find('>') - text.find('<') + 1);
+    };
+    EXPECT_EQ(header(), "<Function: MAIN_>");
+    module_->language = Module::FORTRAN_90;
+    EXPECT_EQ(header(), "<Function: simulate>");
+    view_.filtered_out = main;
+    EXPECT_EQ(header(), "<Function: bridge>");
+    view_.filtered_out = bridge;
+    EXPECT_EQ(header(), "<Function: simulate>");
+    module_->language = Module::JAVA;
+    view_.filtered_out = nullptr;
+    main->flags = Function::SYNTHETIC;
+    EXPECT_EQ(header(), "<Function: bridge>");
+    module_->language = 0; // whose object file the module owns
 }
 
 TEST_F(ModuleTest, FunctionScopeAndPlainDisassembly) {
