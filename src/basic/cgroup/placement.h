@@ -6,4 +6,5 @@
 
 CV_API_BEGIN
 int cg_pid_get_path(const char *controller, pid_t pid, char **ret);
+int cg_get_root_path(char **ret); // the group of process 1
 CV_API_END

@@ -52,7 +52,7 @@ int cv_id128_get_app_specific(cv_id128_t base, cv_id128_t application, cv_id128_
 int cv_id128_get_machine_app_specific(cv_id128_t application, cv_id128_t *ret);
 int cv_id128_get_boot_app_specific(cv_id128_t application, cv_id128_t *ret);
 
-int cv_id128_in_set_sentinel(cv_id128_t id, ...); // ended by the null id
+bool cv_id128_in_set_sentinel(cv_id128_t id, ...); // ended by the null id
 
 void id128_hash_func(const cv_id128_t *id, SiphashState *state);
 int id128_compare_func(const cv_id128_t *a, const cv_id128_t *b);
@@ -63,6 +63,7 @@ CV_API_END
 inline bool cv_id128_equal(cv_id128_t a, cv_id128_t b) {
     return a.qwords[0] == b.qwords[0] && a.qwords[1] == b.qwords[1];
 }
+template <typename... Ids> bool cv_id128_in_set(cv_id128_t id, Ids... ids) { return (cv_id128_equal(id, ids) || ...); }
 inline bool cv_id128_is_null(cv_id128_t id) { return !(id.qwords[0] | id.qwords[1]); }
 
 // For messages: log_info("Machine %s", id128_text(id).text)
