@@ -9,7 +9,8 @@ bool cg_ns_supported(void) {
     if (cached < 0) {
         cached = access("/proc/self/ns/cgroup", F_OK) >= 0;
         if (!cached && errno != ENOENT)
-            log_debug_errno(errno, "Failed to check whether /proc/self/ns/cgroup is available, assuming not: %m");
+            log_debug_errno(errno,
+                            "Failed to check whether /proc/self/ns/cgroup is available, assuming not: %m");
     }
     return cached;
 }

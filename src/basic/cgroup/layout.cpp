@@ -35,8 +35,9 @@ static int detect_below_tmpfs() {
     if (is_fs_type(&status, CGROUP_SUPER_MAGIC))
         log_debug("Found cgroup on /sys/fs/cgroup/corvane, legacy hierarchy");
     else
-        log_debug("Unexpected filesystem type %llx mounted on /sys/fs/cgroup/corvane, assuming legacy hierarchy",
-                  static_cast<unsigned long long>(status.f_type));
+        log_debug(
+            "Unexpected filesystem type %llx mounted on /sys/fs/cgroup/corvane, assuming legacy hierarchy",
+            static_cast<unsigned long long>(status.f_type));
     return CGROUP_UNIFIED_NONE;
 }
 
@@ -53,7 +54,8 @@ static int detect_layout() {
     if (is_fs_type(&status, SYSFS_MAGIC))
         return log_debug_errno(synthetic_errno(ENOMEDIUM),
                                "No filesystem is currently mounted on /sys/fs/cgroup.");
-    return log_debug_errno(synthetic_errno(ENOMEDIUM), "Unknown filesystem type %llx mounted on /sys/fs/cgroup.",
+    return log_debug_errno(synthetic_errno(ENOMEDIUM),
+                           "Unknown filesystem type %llx mounted on /sys/fs/cgroup.",
                            static_cast<unsigned long long>(status.f_type));
 }
 

@@ -9,7 +9,8 @@ int dlsym_many_or_warnv(void *library, int log_level, va_list symbols) {
         const char *name = va_arg(symbols, const char *);
         void *address = dlsym(library, name);
         if (!address)
-            return log_full_errno(log_level, synthetic_errno(ELIBBAD), "Can't find symbol %s: %s", name, dlerror());
+            return log_full_errno(log_level, synthetic_errno(ELIBBAD), "Can't find symbol %s: %s", name,
+                                  dlerror());
         *slot = address;
     }
     return 0;

@@ -17,17 +17,13 @@ static decltype(&pcre2_get_error_message) sym_pcre2_get_error_message;
 static decltype(&pcre2_match) sym_pcre2_match;
 static decltype(&pcre2_get_ovector_pointer) sym_pcre2_get_ovector_pointer;
 
+#define SYMBOL(name) &sym_##name, #name "_8"
+
 int dlopen_pcre2(void) {
     return dlopen_many_sym_or_warn_sentinel(
-        &library, "libpcre2-8.so.0", LOG_ERR,
-        &sym_pcre2_match_data_create, "pcre2_match_data_create_8",
-        &sym_pcre2_match_data_free, "pcre2_match_data_free_8",
-        &sym_pcre2_code_free, "pcre2_code_free_8",
-        &sym_pcre2_compile, "pcre2_compile_8",
-        &sym_pcre2_get_error_message, "pcre2_get_error_message_8",
-        &sym_pcre2_match, "pcre2_match_8",
-        &sym_pcre2_get_ovector_pointer, "pcre2_get_ovector_pointer_8",
-        nullptr);
+        &library, "libpcre2-8.so.0", LOG_ERR, SYMBOL(pcre2_match_data_create), SYMBOL(pcre2_match_data_free),
+        SYMBOL(pcre2_code_free), SYMBOL(pcre2_compile), SYMBOL(pcre2_get_error_message), SYMBOL(pcre2_match),
+        SYMBOL(pcre2_get_ovector_pointer), nullptr);
 }
 
 Pattern *pattern_free(Pattern *pattern) {
@@ -64,10 +60,11 @@ struct ErrorText {
 static int compile(const char *pattern, uint32_t options, Pattern **ret) {
     int error;
     size_t position;
-    OwnedPattern compiled(sym_pcre2_compile(reinterpret_cast<const unsigned char *>(pattern), PCRE2_ZERO_TERMINATED,
-                                            options, &error, &position, nullptr));
+    OwnedPattern compiled(sym_pcre2_compile(reinterpret_cast<const unsigned char *>(pattern),
+                                            PCRE2_ZERO_TERMINATED, options, &error, &position, nullptr));
     if (!compiled)
-        return log_error_errno(synthetic_errno(EINVAL), "Bad pattern \"%s\": %s", pattern, ErrorText(error).text);
+        return log_error_errno(synthetic_errno(EINVAL), "Bad pattern \"%s\": %s", pattern,
+                               ErrorText(error).text);
     if (ret)
         *ret = compiled.release();
     return 0;
@@ -84,7 +81,8 @@ int pattern_compile_and_log(const char *pattern, PatternCase pattern_case, Patte
     check(pattern);
     TRY(dlopen_pcre2());
     const bool automatic = pattern_case == PATTERN_CASE_AUTO;
-    const bool sensitive = automatic ? TRY(has_upper_case(pattern)) > 0 : pattern_case == PATTERN_CASE_SENSITIVE;
+    const bool sensitive =
+        automatic ? TRY(has_upper_case(pattern)) > 0 : pattern_case == PATTERN_CASE_SENSITIVE;
     log_debug("Doing case %s matching based on %s", sensitive ? "sensitive" : "insensitive",
               automatic ? "pattern casing" : "request");
     return compile(pattern, sensitive ? 0 : PCRE2_CASELESS, ret);
@@ -98,8 +96,8 @@ int pattern_matches_and_log(Pattern *pattern, const char *message, size_t size, 
         sym_pcre2_match_data_create(1, nullptr));
     if (!data)
         return log_oom();
-    const int r = sym_pcre2_match(pattern, reinterpret_cast<const unsigned char *>(message), size, 0, 0, data.get(),
-                                  nullptr);
+    const int r = sym_pcre2_match(pattern, reinterpret_cast<const unsigned char *>(message), size, 0, 0,
+                                  data.get(), nullptr);
     if (r == PCRE2_ERROR_NOMATCH)
         return 0;
     if (r < 0)

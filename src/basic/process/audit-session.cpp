@@ -37,8 +37,9 @@ int audit_loginuid_from_pid(pid_t pid, uid_t *ret) {
 
 // Asks for something harmless: in a container the kernel refuses with ECONNREFUSED.
 static int try_request(int fd) {
-    struct nlmsghdr request = {
-        .nlmsg_len = sizeof(request), .nlmsg_type = AUDIT_GET_FEATURE, .nlmsg_flags = NLM_F_REQUEST | NLM_F_ACK};
+    struct nlmsghdr request = {.nlmsg_len = sizeof(request),
+                               .nlmsg_type = AUDIT_GET_FEATURE,
+                               .nlmsg_flags = NLM_F_REQUEST | NLM_F_ACK};
     if (send(fd, &request, sizeof(request), MSG_NOSIGNAL) < 0)
         return -errno;
     struct {

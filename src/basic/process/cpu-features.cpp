@@ -18,43 +18,74 @@ enum Register { EBX = 1, ECX, EDX };
 
 struct Flag {
     const char *name;
-    uint8_t bit;
-};
-
-struct FlagWord {
     uint32_t leaf;
     Register reg;
-    Flag flags[24];
+    uint8_t bit;
 };
 
 } // namespace
 
-static constexpr FlagWord words[] = {
-    {1, ECX, {{"pni", 0},     {"pclmul", 1},  {"monitor", 3}, {"ssse3", 9},  {"fma3", 12},    {"cx16", 13},
-              {"sse4_1", 19}, {"sse4_2", 20}, {"movbe", 22},  {"popcnt", 23}, {"aes", 25},    {"xsave", 26},
-              {"osxsave", 27}, {"avx", 28},   {"f16c", 29},   {"rdrand", 30}}},
-    {1, EDX, {{"fpu", 0},  {"vme", 1},   {"de", 2},     {"pse", 3},      {"tsc", 4},  {"msr", 5},
-              {"pae", 6},  {"mce", 7},   {"cx8", 8},    {"apic", 9},     {"sep", 11}, {"mtrr", 12},
-              {"pge", 13}, {"mca", 14},  {"cmov", 15},  {"pat", 16},     {"pse36", 17}, {"clflush", 19},
-              {"mmx", 23}, {"fxsr", 24}, {"sse", 25},   {"sse2", 26},    {"ht", 28}}},
-    {7, EBX, {{"bmi1", 3}, {"avx2", 5}, {"bmi2", 8}, {"rdseed", 18}, {"adx", 19}, {"sha_ni", 29}}},
-    {0x80000001, ECX, {{"lahf_lm", 0}, {"abm", 5}}},
-    {0x80000001, EDX, {{"syscall", 11}, {"rdtscp", 27}, {"lm", 29}}},
-    {0x80000007, EDX, {{"constant_tsc", 8}}},
-};
+static constexpr Flag flags[] = {{"pni", 1, ECX, 0},
+                                 {"pclmul", 1, ECX, 1},
+                                 {"monitor", 1, ECX, 3},
+                                 {"ssse3", 1, ECX, 9},
+                                 {"fma3", 1, ECX, 12},
+                                 {"cx16", 1, ECX, 13},
+                                 {"sse4_1", 1, ECX, 19},
+                                 {"sse4_2", 1, ECX, 20},
+                                 {"movbe", 1, ECX, 22},
+                                 {"popcnt", 1, ECX, 23},
+                                 {"aes", 1, ECX, 25},
+                                 {"xsave", 1, ECX, 26},
+                                 {"osxsave", 1, ECX, 27},
+                                 {"avx", 1, ECX, 28},
+                                 {"f16c", 1, ECX, 29},
+                                 {"rdrand", 1, ECX, 30},
+                                 {"fpu", 1, EDX, 0},
+                                 {"vme", 1, EDX, 1},
+                                 {"de", 1, EDX, 2},
+                                 {"pse", 1, EDX, 3},
+                                 {"tsc", 1, EDX, 4},
+                                 {"msr", 1, EDX, 5},
+                                 {"pae", 1, EDX, 6},
+                                 {"mce", 1, EDX, 7},
+                                 {"cx8", 1, EDX, 8},
+                                 {"apic", 1, EDX, 9},
+                                 {"sep", 1, EDX, 11},
+                                 {"mtrr", 1, EDX, 12},
+                                 {"pge", 1, EDX, 13},
+                                 {"mca", 1, EDX, 14},
+                                 {"cmov", 1, EDX, 15},
+                                 {"pat", 1, EDX, 16},
+                                 {"pse36", 1, EDX, 17},
+                                 {"clflush", 1, EDX, 19},
+                                 {"mmx", 1, EDX, 23},
+                                 {"fxsr", 1, EDX, 24},
+                                 {"sse", 1, EDX, 25},
+                                 {"sse2", 1, EDX, 26},
+                                 {"ht", 1, EDX, 28},
+                                 {"bmi1", 7, EBX, 3},
+                                 {"avx2", 7, EBX, 5},
+                                 {"bmi2", 7, EBX, 8},
+                                 {"rdseed", 7, EBX, 18},
+                                 {"adx", 7, EBX, 19},
+                                 {"sha_ni", 7, EBX, 29},
+                                 {"lahf_lm", 0x80000001, ECX, 0},
+                                 {"abm", 0x80000001, ECX, 5},
+                                 {"syscall", 0x80000001, EDX, 11},
+                                 {"rdtscp", 0x80000001, EDX, 27},
+                                 {"lm", 0x80000001, EDX, 29},
+                                 {"constant_tsc", 0x80000007, EDX, 8}};
 
 bool has_cpu_with_flag(const char *flag) {
     check(flag);
-    for (const FlagWord &word : words)
-        for (const Flag &known : word.flags) {
-            if (!known.name)
-                break;
-            if (!streq(known.name, flag))
-                continue;
-            uint32_t registers[4];
-            return __get_cpuid_count(word.leaf, 0, &registers[0], &registers[EBX], &registers[ECX],
-                                     &registers[EDX]) &&
-                   (registers[word.reg] & 1u << known.bit);
-        }
+    for (const Flag &known : flags) {
+        if (!streq(known.name, flag))
+            continue;
+        uint32_t registers[4];
+        return __get_cpuid_count(known.leaf, 0, &registers[0], &registers[EBX], &registers[ECX],
+                                 &registers[EDX]) &&
+               (registers[known.reg] & 1u << known.bit);
+    }
     return false;
 }

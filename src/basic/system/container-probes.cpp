@@ -82,8 +82,8 @@ static Virtualization kind_by_files() {
     return VIRTUALIZATION_NONE;
 }
 
-// A container whose manager says nothing has at least a control-group namespace, as a rule. Only the real root
-// group lacks some files, or has some that no other group has.
+// A container whose manager says nothing has at least a control-group namespace, as a rule. Only the real
+// root group lacks some files, or has some that no other group has.
 static int in_cgroup_namespace() {
     if (!cg_ns_supported())
         return false;
@@ -94,7 +94,8 @@ static int in_cgroup_namespace() {
             return true;
         return TRY(exists("/sys/kernel/cgroup/features")) == 0;
     }
-    return TRY(exists("/sys/fs/cgroup/corvane")) > 0 && TRY(exists("/sys/fs/cgroup/corvane/release_agent")) == 0;
+    return TRY(exists("/sys/fs/cgroup/corvane")) > 0 &&
+           TRY(exists("/sys/fs/cgroup/corvane/release_agent")) == 0;
 }
 
 static Virtualization kind_by_traces() {

@@ -309,8 +309,8 @@ int proc_cmdline_tty_size(const char *tty, unsigned *ret_rows, unsigned *ret_col
     const OwnedString rows_key = TRY_NEW(strjoin("corvane.tty.rows.", tty));
     const OwnedString columns_key = TRY_NEW(strjoin("corvane.tty.columns.", tty));
     OwnedString rows_text, columns_text;
-    const int r = proc_cmdline_get_key_many(ProcCmdlineFlags{}, rows_key.get(), Out(rows_text), columns_key.get(),
-                                            Out(columns_text));
+    const int r = proc_cmdline_get_key_many(ProcCmdlineFlags{}, rows_key.get(), Out(rows_text),
+                                            columns_key.get(), Out(columns_text));
     if (r < 0)
         return log_debug_errno(r, "Failed to read TTY size of %s from kernel cmdline: %m", tty);
     unsigned rows, columns;

@@ -52,27 +52,21 @@ static constexpr struct {
     const char *name;
     int (*parse)(const char *text, rlim_t *ret);
 } resources[RLIMIT_NLIMITS] = {
-    {"CPU", parse_seconds},
-    {"FSIZE", parse_bytes},
-    {"DATA", parse_bytes},
-    {"STACK", parse_bytes},
-    {"CORE", parse_bytes},
-    {"RSS", parse_bytes},
-    {"NPROC", parse_count},
-    {"NOFILE", parse_count},
-    {"MEMLOCK", parse_bytes},
-    {"AS", parse_bytes},
-    {"LOCKS", parse_count},
-    {"SIGPENDING", parse_count},
-    {"MSGQUEUE", parse_bytes},
-    {"NICE", parse_nice_level},
-    {"RTPRIO", parse_count},
-    {"RTTIME", parse_microseconds},
+    {"CPU", parse_seconds},    {"FSIZE", parse_bytes},
+    {"DATA", parse_bytes},     {"STACK", parse_bytes},
+    {"CORE", parse_bytes},     {"RSS", parse_bytes},
+    {"NPROC", parse_count},    {"NOFILE", parse_count},
+    {"MEMLOCK", parse_bytes},  {"AS", parse_bytes},
+    {"LOCKS", parse_count},    {"SIGPENDING", parse_count},
+    {"MSGQUEUE", parse_bytes}, {"NICE", parse_nice_level},
+    {"RTPRIO", parse_count},   {"RTTIME", parse_microseconds},
 };
 
 static bool is_resource(int resource) { return resource >= 0 && resource < RLIMIT_NLIMITS; }
 
-const char *rlimit_to_string(int resource) { return is_resource(resource) ? resources[resource].name : nullptr; }
+const char *rlimit_to_string(int resource) {
+    return is_resource(resource) ? resources[resource].name : nullptr;
+}
 
 int rlimit_from_string(const char *name) {
     for (int resource = 0; name && resource < RLIMIT_NLIMITS; resource++)
@@ -126,10 +120,10 @@ int rlimit_format(const struct rlimit *limit, char **ret) {
     check(ret);
     const rlim_t soft = limit->rlim_cur, hard = limit->rlim_max;
     OwnedString text = TRY_NEW(soft == RLIM_INFINITY && hard == RLIM_INFINITY ? copy_text("infinity")
-                               : soft == RLIM_INFINITY                        ? format_text("infinity:%lu", hard)
-                               : hard == RLIM_INFINITY                        ? format_text("%lu:infinity", soft)
-                               : soft == hard                                 ? format_text("%lu", soft)
-                                                                              : format_text("%lu:%lu", soft, hard));
+                               : soft == RLIM_INFINITY ? format_text("infinity:%lu", hard)
+                               : hard == RLIM_INFINITY ? format_text("%lu:infinity", soft)
+                               : soft == hard          ? format_text("%lu", soft)
+                                                       : format_text("%lu:%lu", soft, hard));
     *ret = text.release();
     return 0;
 }
@@ -176,7 +170,8 @@ void rlimit_free_all(struct rlimit **set) {
         }
 }
 
-int rlimit_copy_all(struct rlimit *target[RLIMIT_NLIMITS], const struct rlimit *const source[RLIMIT_NLIMITS]) {
+int rlimit_copy_all(struct rlimit *target[RLIMIT_NLIMITS],
+                    const struct rlimit *const source[RLIMIT_NLIMITS]) {
     check(target);
     check(source);
     struct rlimit *copies[RLIMIT_NLIMITS] = {};
@@ -196,7 +191,8 @@ int rlimit_copy_all(struct rlimit *target[RLIMIT_NLIMITS], const struct rlimit *
 int rlimit_nofile_bump(int limit) {
     if (limit < 0)
         limit = read_nr_open();
-    const rlim_t value = limit < 3 ? 3 : static_cast<rlim_t>(limit); // room for standard input, output and error
+    const rlim_t value =
+        limit < 3 ? 3 : static_cast<rlim_t>(limit); // room for standard input, output and error
     const struct rlimit wanted = {value, value};
     const int r = setrlimit_closest(RLIMIT_NOFILE, &wanted);
     return r < 0 ? log_debug_errno(r, "Failed to set RLIMIT_NOFILE: %m") : 0;

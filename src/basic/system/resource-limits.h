@@ -1,5 +1,6 @@
 #pragma once
-// Resource limits of this process and of what it starts: their names, their texts in settings, and applying them.
+// Resource limits of this process and of what it starts: their names, their texts in settings, and applying
+// them.
 #include "fundamental/api.h"
 
 #include <stddef.h>

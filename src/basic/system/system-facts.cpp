@@ -92,7 +92,8 @@ int procfs_tasks_set_limit(uint64_t limit) {
     TRY(procfs_get_pid_max(&pid_max));
     if (limit > pid_max - 1) // 0 is no PID
         TRY(write_string_filef("/proc/sys/kernel/pid_max", WRITE_STRING_FILE_UNBUFFERED, "%lu", limit + 1));
-    const int r = write_string_filef("/proc/sys/kernel/threads-max", WRITE_STRING_FILE_UNBUFFERED, "%lu", limit);
+    const int r =
+        write_string_filef("/proc/sys/kernel/threads-max", WRITE_STRING_FILE_UNBUFFERED, "%lu", limit);
     if (r >= 0)
         return 0;
     // Without the right to write it may still be as wanted.
@@ -205,7 +206,8 @@ uint64_t physical_memory_scale(uint64_t value, uint64_t max) {
     const uint64_t page = page_size(), pages = all / page;
     check(pages > 0);
     uint64_t share;
-    return multiply_fits(value, pages, &share) && multiply_fits(share / max, page, &share) ? share : UINT64_MAX;
+    return multiply_fits(value, pages, &share) && multiply_fits(share / max, page, &share) ? share
+                                                                                           : UINT64_MAX;
 }
 
 int convert_meminfo_value_to_uint64_bytes(const char *text, uint64_t *ret) {

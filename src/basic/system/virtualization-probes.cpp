@@ -64,16 +64,11 @@ static constexpr KindByText dmi_vendors[] = {
 };
 
 static constexpr KindByText cpu_signatures[] = {
-    {"XenVMMXenVMM", VIRTUALIZATION_XEN},
-    {"KVMKVMKVM", VIRTUALIZATION_KVM},
-    {"Linux KVM Hv", VIRTUALIZATION_KVM},
-    {"TCGTCGTCGTCG", VIRTUALIZATION_QEMU},
-    {"VMwareVMware", VIRTUALIZATION_VMWARE},
-    {"Microsoft Hv", VIRTUALIZATION_MICROSOFT},
-    {"bhyve bhyve ", VIRTUALIZATION_BHYVE},
-    {"QNXQVMBSQG", VIRTUALIZATION_QNX},
-    {"ACRNACRNACRN", VIRTUALIZATION_ACRN},
-    {"SRESRESRESRE", VIRTUALIZATION_SRE},
+    {"XenVMMXenVMM", VIRTUALIZATION_XEN},    {"KVMKVMKVM", VIRTUALIZATION_KVM},
+    {"Linux KVM Hv", VIRTUALIZATION_KVM},    {"TCGTCGTCGTCG", VIRTUALIZATION_QEMU},
+    {"VMwareVMware", VIRTUALIZATION_VMWARE}, {"Microsoft Hv", VIRTUALIZATION_MICROSOFT},
+    {"bhyve bhyve ", VIRTUALIZATION_BHYVE},  {"QNXQVMBSQG", VIRTUALIZATION_QNX},
+    {"ACRNACRNACRN", VIRTUALIZATION_ACRN},   {"SRESRESRESRE", VIRTUALIZATION_SRE},
 };
 
 // Whether the firmware calls the machine virtual.
@@ -84,16 +79,18 @@ static SmbiosBit read_smbios_bit() {
     size_t size;
     const int r = read_full_virtual_file(path, Out(raw), &size);
     if (r < 0) {
-        log_debug_errno(r, "Unable to read %s, using the virtualization information found in DMI vendor table, "
-                           "ignoring: %m",
+        log_debug_errno(r,
+                        "Unable to read %s, using the virtualization information found in DMI vendor table, "
+                        "ignoring: %m",
                         path);
         return SmbiosBit::Unknown;
     }
     const uint8_t *bytes = reinterpret_cast<const uint8_t *>(raw.get());
     if (size < needed || bytes[1] < needed) {
-        log_debug("Only read %zu bytes from %s (expected %zu). Using the virtualization information found in DMI "
-                  "vendor table.",
-                  size, path, needed);
+        log_debug(
+            "Only read %zu bytes from %s (expected %zu). Using the virtualization information found in DMI "
+            "vendor table.",
+            size, path, needed);
         return SmbiosBit::Unknown;
     }
     if (bytes[19] & 0x10) {
@@ -245,7 +242,8 @@ static int probe_hypervisor_type() {
 static int find_vm(CpuidCall processor) {
     // Some vendors are asked first, because they build on others, whom the processor would name.
     const int dmi = probe_dmi();
-    if (IN_SET(dmi, VIRTUALIZATION_ORACLE, VIRTUALIZATION_XEN, VIRTUALIZATION_AMAZON, VIRTUALIZATION_PARALLELS))
+    if (IN_SET(dmi, VIRTUALIZATION_ORACLE, VIRTUALIZATION_XEN, VIRTUALIZATION_AMAZON,
+               VIRTUALIZATION_PARALLELS))
         return dmi;
 
     if (TRY(is_user_mode_linux()))

@@ -121,7 +121,8 @@ int running_in_userns(void) {
     }
     truncate_nl(text.get());
     const bool denied = streq(strstrip(text.get()), "deny");
-    log_debug("/proc/self/setgroups contains \"%s\", %s user namespace", text.get(), denied ? "in" : "not in");
+    log_debug("/proc/self/setgroups contains \"%s\", %s user namespace", text.get(),
+              denied ? "in" : "not in");
     return denied;
 }
 

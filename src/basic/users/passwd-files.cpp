@@ -51,11 +51,12 @@ int take_etc_passwd_lock(const char *root) {
         return log_oom_debug();
 
     // Links in the tree lead no further than its root.
-    OwnedFd folder(chase_and_open_parent("/etc/.pwd.lock", root,
-                                         CHASE_PREFIX_ROOT | CHASE_MKDIR_0755 | CHASE_NOFOLLOW_FINAL, nullptr));
+    OwnedFd folder(chase_and_open_parent(
+        "/etc/.pwd.lock", root, CHASE_PREFIX_ROOT | CHASE_MKDIR_0755 | CHASE_NOFOLLOW_FINAL, nullptr));
     if (!folder)
         return log_debug_errno(folder.get(), "Cannot open %s: %m", path.get());
-    OwnedFd lock(openat(folder.get(), ".pwd.lock", O_WRONLY | O_CREAT | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW, 0600));
+    OwnedFd lock(
+        openat(folder.get(), ".pwd.lock", O_WRONLY | O_CREAT | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW, 0600));
     if (!lock)
         return log_debug_errno(errno, "Cannot open %s: %m", path.get());
     const int r = unposix_lock(lock.get(), LOCK_EX);

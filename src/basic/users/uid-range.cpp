@@ -22,7 +22,8 @@ UIDRange *uid_range_free(UIDRange *range) {
 static uint32_t end_of(const UIDRangeEntry &entry) { return entry.start + entry.nr; }
 
 static int compare_entries(const void *a, const void *b) {
-    const UIDRangeEntry *x = static_cast<const UIDRangeEntry *>(a), *y = static_cast<const UIDRangeEntry *>(b);
+    const UIDRangeEntry *x = static_cast<const UIDRangeEntry *>(a),
+                        *y = static_cast<const UIDRangeEntry *>(b);
     if (x->start != y->start)
         return x->start < y->start ? -1 : 1;
     return x->nr < y->nr ? -1 : x->nr > y->nr;

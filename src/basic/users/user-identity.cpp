@@ -32,7 +32,8 @@ bool gid_is_valid(gid_t gid) { return id_is_valid(gid); }
 
 int parse_uid(const char *text, uid_t *ret) {
     uid_t uid;
-    TRY(safe_atou_full(text, 10 | SAFE_ATO_NO_SIGN | SAFE_ATO_NO_LEADING_ZERO | SAFE_ATO_NO_LEADING_SPACE, &uid));
+    TRY(safe_atou_full(text, 10 | SAFE_ATO_NO_SIGN | SAFE_ATO_NO_LEADING_ZERO | SAFE_ATO_NO_LEADING_SPACE,
+                       &uid));
     if (!uid_is_valid(uid))
         return -ENXIO;
     if (ret)
@@ -72,8 +73,9 @@ static bool name_is_strict(const char *name) {
 
 // Everything but what would break the database's lines, a path or a number's meaning.
 static bool name_is_relaxed(const char *name) {
-    return *name != ' ' && name[strlen(name) - 1] != ' ' && utf8_is_valid(name) && !string_has_cc(name, nullptr) &&
-           !strpbrk(name, ":/") && !only_characters(name + (*name == '-'), DIGITS) && !dot_or_dot_dot(name);
+    return *name != ' ' && name[strlen(name) - 1] != ' ' && utf8_is_valid(name) &&
+           !string_has_cc(name, nullptr) && !strpbrk(name, ":/") &&
+           !only_characters(name + (*name == '-'), DIGITS) && !dot_or_dot_dot(name);
 }
 
 bool valid_user_group_name(const char *name, ValidUserFlags flags) {
@@ -86,10 +88,11 @@ bool valid_user_group_name(const char *name, ValidUserFlags flags) {
     if (!name_is_relaxed(name))
         return false;
     if ((flags & VALID_USER_WARN) && !name_is_strict(name))
-        log_struct(LOG_NOTICE,
-                   LOG_MESSAGE("Accepting user/group name '%s', which does not match strict user/group name rules.",
-                               name),
-                   "USER_GROUP_NAME=%s", name, "MESSAGE_ID=b61fdac612e94b9182285b998843061f");
+        log_struct(
+            LOG_NOTICE,
+            LOG_MESSAGE("Accepting user/group name '%s', which does not match strict user/group name rules.",
+                        name),
+            "USER_GROUP_NAME=%s", name, "MESSAGE_ID=b61fdac612e94b9182285b998843061f");
     return true;
 }
 
@@ -101,7 +104,8 @@ bool synthesize_nobody(void) {
 }
 
 // Asks the database with the given call, in a buffer that grows until the entry fits.
-template <typename Entry, auto find, char *Entry::*name> static char *name_of_id(unsigned id, int size_setting) {
+template <typename Entry, auto find, char *Entry::*name>
+static char *name_of_id(unsigned id, int size_setting) {
     const long usual_size = sysconf(size_setting);
     for (size_t size = usual_size > 0 ? static_cast<size_t>(usual_size) : 4096;; size *= 2) {
         const OwnedString buffer(static_cast<char *>(malloc(size)));
@@ -166,10 +170,10 @@ const char *default_root_shell(const char *root) {
 }
 
 bool is_nologin_shell(const char *shell) {
-    return path_strv_contains(
-        (const char *const[]){"/bin/nologin", "/sbin/nologin", "/usr/bin/nologin", "/usr/sbin/nologin", "/bin/false",
-                              "/usr/bin/false", "/bin/true", "/usr/bin/true", nullptr},
-        shell);
+    return path_strv_contains((const char *const[]){"/bin/nologin", "/sbin/nologin", "/usr/bin/nologin",
+                                                    "/usr/sbin/nologin", "/bin/false", "/usr/bin/false",
+                                                    "/bin/true", "/usr/bin/true", nullptr},
+                              shell);
 }
 
 // Why a call of the C library found no entry; errno was 0 before it.

@@ -163,8 +163,8 @@ int id128_write_fd(int fd, Id128Format format, cv_id128_t id) {
 
 int id128_write_at(int dir_fd, const char *path, Id128Format format, cv_id128_t id) {
     check(path);
-    const OwnedFd fd(TRY(
-        xopenat(dir_fd, path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOCTTY, XOpenFlags{}, 0444)));
+    const OwnedFd fd(
+        TRY(xopenat(dir_fd, path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOCTTY, XOpenFlags{}, 0444)));
     return id128_write_fd(fd.get(), format, id);
 }
 
@@ -207,9 +207,9 @@ static int read_machine_file(int fd, cv_id128_t *ret) {
 int id128_get_machine(const char *root, cv_id128_t *ret) {
     if (empty_or_root(root))
         return cv_id128_get_machine(ret);
-    return read_machine_file(chase_and_open("/etc/machine-id", root, CHASE_PREFIX_ROOT,
-                                            O_RDONLY | O_CLOEXEC | O_NOCTTY, nullptr),
-                             ret);
+    return read_machine_file(
+        chase_and_open("/etc/machine-id", root, CHASE_PREFIX_ROOT, O_RDONLY | O_CLOEXEC | O_NOCTTY, nullptr),
+        ret);
 }
 
 int id128_get_machine_at(int root_fd, cv_id128_t *ret) {

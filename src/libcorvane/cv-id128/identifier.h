@@ -1,6 +1,6 @@
 #pragma once
-// 128-bit identifiers: of the machine, of this boot and of one run of a service, random ones, and ones derived
-// for a single application. They are written as 32 hexadecimal digits or in the groups of a UUID.
+// 128-bit identifiers: of the machine, of this boot and of one run of a service, random ones, and ones
+// derived for a single application. They are written as 32 hexadecimal digits or in the groups of a UUID.
 #include "basic/containers/key-hashing.h"
 #include "basic/identifier-type.h"
 #include "fundamental/api.h"
@@ -63,7 +63,9 @@ CV_API_END
 inline bool cv_id128_equal(cv_id128_t a, cv_id128_t b) {
     return a.qwords[0] == b.qwords[0] && a.qwords[1] == b.qwords[1];
 }
-template <typename... Ids> bool cv_id128_in_set(cv_id128_t id, Ids... ids) { return (cv_id128_equal(id, ids) || ...); }
+template <typename... Ids> bool cv_id128_in_set(cv_id128_t id, Ids... ids) {
+    return (cv_id128_equal(id, ids) || ...);
+}
 inline bool cv_id128_is_null(cv_id128_t id) { return !(id.qwords[0] | id.qwords[1]); }
 
 // For messages: log_info("Machine %s", id128_text(id).text)

@@ -1,5 +1,5 @@
-// The identifier of the service run that this process belongs to: the manager leaves it in the environment and
-// in the kernel's keyring.
+// The identifier of the service run that this process belongs to: the manager leaves it in the environment
+// and in the kernel's keyring.
 #include "libcorvane/cv-id128/identifier.h"
 
 #include "basic/numbers/number-parse.h"

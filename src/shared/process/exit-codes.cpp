@@ -99,7 +99,8 @@ static consteval ExitStatusMapping mapping_of(int code) {
 #define FOUR(code) mapping_of(code), mapping_of(code + 1), mapping_of(code + 2), mapping_of(code + 3)
 #define SIXTEEN(code) FOUR(code), FOUR(code + 4), FOUR(code + 8), FOUR(code + 12)
 #define SIXTY_FOUR(code) SIXTEEN(code), SIXTEEN(code + 16), SIXTEEN(code + 32), SIXTEEN(code + 48)
-const ExitStatusMapping exit_status_mappings[256] = {SIXTY_FOUR(0), SIXTY_FOUR(64), SIXTY_FOUR(128), SIXTY_FOUR(192)};
+const ExitStatusMapping exit_status_mappings[256] = {SIXTY_FOUR(0), SIXTY_FOUR(64), SIXTY_FOUR(128),
+                                                     SIXTY_FOUR(192)};
 
 const char *exit_status_to_string(int code, ExitStatusClass classes) {
     if (code < 0 || code > 255)
