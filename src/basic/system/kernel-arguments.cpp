@@ -275,17 +275,18 @@ static int store_values(const OwnedStrings &words, ProcCmdlineFlags flags, va_li
     return n;
 }
 
-int proc_cmdline_get_key_many_internal(ProcCmdlineFlags flags, ...) {
+int proc_cmdline_get_key_many_internal(unsigned flag_word, ...) {
+    const ProcCmdlineFlags flags = static_cast<ProcCmdlineFlags>(flag_word);
     check(!(flags & (PROC_CMDLINE_VALUE_OPTIONAL | PROC_CMDLINE_TRUE_WHEN_MISSING)));
     va_list pairs;
-    va_start(pairs, flags);
+    va_start(pairs, flag_word);
     const int in_firmware = store_values(firmware_words_if_wanted(flags), flags, pairs);
     va_end(pairs);
     TRY(in_firmware);
 
     OwnedStrings words;
     TRY(proc_cmdline_strv(Out(words)));
-    va_start(pairs, flags);
+    va_start(pairs, flag_word);
     const int in_command_line = store_values(words, flags, pairs);
     va_end(pairs);
     return in_firmware + TRY(in_command_line);

@@ -24,7 +24,7 @@ int proc_cmdline_parse(proc_cmdline_parse_t parse, void *userdata, ProcCmdlineFl
 int proc_cmdline_get_key(const char *key, ProcCmdlineFlags flags, char **ret);
 int proc_cmdline_get_bool(const char *key, ProcCmdlineFlags flags, bool *ret);
 // Pairs of a key and where its value goes, ended by NULL. The result is the number of words that matched.
-int proc_cmdline_get_key_many_internal(ProcCmdlineFlags flags, ...);
+int proc_cmdline_get_key_many_internal(unsigned flags, ...);
 
 bool proc_cmdline_key_streq(const char *a, const char *b);
 // The position behind the prefix, or NULL.

@@ -107,8 +107,8 @@ static int check_length(const char *text, size_t length, Id128Format format) {
     switch (length) {
     case 0:
         return -ENOMEDIUM;
-    case strlen("uninitialized"):
-    case strlen("uninitialized\n"):
+    case sizeof("uninitialized") - 1:
+    case sizeof("uninitialized\n") - 1:
         return strneq(text, "uninitialized\n", length) ? -ENOPKG : -EINVAL;
     case PLAIN_LENGTH + 1:
     case UUID_LENGTH + 1:

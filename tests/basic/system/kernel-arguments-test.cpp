@@ -8,6 +8,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <limits.h>
+#include <unistd.h>
 
 namespace {
 
@@ -155,6 +156,22 @@ TEST(KernelArguments, TerminalSize) {
     EXPECT_EQ(proc_cmdline_tty_size("tty2", &rows, &columns), -EINVAL);
     EXPECT_EQ(columns, 80u);
     EXPECT_EQ(proc_cmdline_tty_size("any-thing", nullptr, nullptr), 0);
+}
+
+TEST(KernelArguments, OfTheKernel) {
+    const ScratchFolder root; // where nothing looks like a container
+    root.file("proc/cmdline", "quiet a='1 2'\n");
+    run_in_child([&] {
+        if (chroot(root.path().c_str()) < 0)
+            GTEST_SKIP() << "no right to change the root";
+        unsetenv("CORVANE_PROC_CMDLINE");
+        OwnedString line, value;
+        EXPECT_EQ(proc_cmdline(Out(line)), 0);
+        EXPECT_STREQ(line.get(), "quiet a='1 2'\n");
+        EXPECT_EQ(proc_cmdline_get_key("a", NONE, Out(value)), 1);
+        EXPECT_STREQ(value.get(), "1 2");
+        EXPECT_EQ(proc_cmdline_get_key("quiet", NONE, nullptr), 1);
+    });
 }
 
 TEST(KernelArguments, InContainers) {
