@@ -130,7 +130,8 @@ TEST(KernelPlacement, FindsEveryFreePlaceAndNoOther) {
         example.change(parameters);
 
         Places places;
-        for (int i = 0; i < 2000; i++) {
+        const size_t draws = 50 * example.places.size(); // enough to meet each of them
+        for (size_t i = 0; i < draws; i++) {
             uint64_t place = START, virtual_address = START;
             kaslr_select_placement(70 * MIB, 5 * MIB, &place, NEEDED, &virtual_address);
             places.insert(place / MIB);
