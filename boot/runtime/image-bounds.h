@@ -4,6 +4,8 @@
 
 constexpr uint64_t IMAGE_FILE_OFFSET = 0x4000; // the sectors for real mode come first
 
+// Hidden, so that their addresses follow from where the code is, and no table has to be right.
+#pragma GCC visibility push(hidden)
 extern "C" {
 extern uint8_t image_start[]; // the entry in 32-bit mode
 extern uint8_t data_end[]; // all that the file holds ends here
@@ -16,3 +18,4 @@ extern uint8_t image_end[];
 // that may read such a table. It may run again after a move.
 void image_apply_relocations();
 }
+#pragma GCC visibility pop
