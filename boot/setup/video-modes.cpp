@@ -24,7 +24,7 @@ struct VideoMode {
     uint8_t depth; // 0: text
 };
 
-constexpr unsigned MODES_MAX = 64;
+constexpr unsigned MODES_MAX = 128;
 VideoMode modes[MODES_MAX];
 unsigned mode_count;
 

@@ -230,7 +230,9 @@ descriptors:
     .quad 0x00cf9a000000ffff // 32-bit code
     .quad 0x00af9a000000ffff // 64-bit code
     .quad 0x00cf92000000ffff // data
-    .quad 0x0080890000000000, 0 // task
+.globl task_descriptor
+task_descriptor:
+    .quad 0x0080890000000000, 0 // fault-gates.cpp puts a real one here
 descriptors_end:
 
 .balign 16

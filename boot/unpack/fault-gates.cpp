@@ -11,6 +11,9 @@ uint32_t spurious_nmi_count;
 extern "C" void page_fault_entry();
 extern "C" void nmi_entry();
 
+// In the image's descriptor table.
+extern "C" [[gnu::visibility("hidden")]] uint64_t task_descriptor[2];
+
 namespace {
 
 enum { NMI = 2, PAGE_FAULT = 14 };
@@ -28,6 +31,23 @@ static_assert(sizeof(Gate) == 16);
 
 Gate gates[32];
 
+// The processor reads from here which stack a gate wants to have.
+struct [[gnu::packed]] TaskState {
+    uint32_t reserved;
+    uint64_t privilege_stacks[3];
+    uint64_t reserved2;
+    uint64_t gate_stacks[7];
+    uint8_t reserved3[10];
+    uint16_t port_map;
+};
+static_assert(sizeof(TaskState) == 104);
+
+// The decompression library keeps data below its stack pointer. Page faults are avoided while it runs, but an NMI
+// comes at any time, so its gate has a stack of its own.
+constexpr uint8_t NMI_STACK = 1;
+alignas(16) uint8_t nmi_stack[1024];
+TaskState task_state;
+
 struct [[gnu::packed]] TablePointer {
     uint16_t limit;
     uint64_t base;
@@ -37,14 +57,25 @@ void load(const TablePointer &pointer) { asm volatile("lidt %0" ::"m"(pointer));
 
 void load_gates() { load({sizeof gates - 1, reinterpret_cast<uint64_t>(gates)}); }
 
-void set_gate(int number, void (*handler)()) {
+void load_task_state() {
+    constexpr uint16_t SELECTOR = 0x20;
+    constexpr uint64_t AVAILABLE_TASK = 0x89ull << 40;
+    task_state.gate_stacks[NMI_STACK - 1] = reinterpret_cast<uint64_t>(nmi_stack + sizeof nmi_stack);
+    task_state.port_map = sizeof task_state;
+    const auto base = reinterpret_cast<uint64_t>(&task_state);
+    task_descriptor[0] = (sizeof task_state - 1) | (base & 0xffffff) << 16 | AVAILABLE_TASK | (base >> 24 & 0xff) << 56;
+    task_descriptor[1] = base >> 32;
+    asm volatile("ltr %0" ::"r"(SELECTOR) : "memory");
+}
+
+void set_gate(int number, void (*handler)(), uint8_t stack = 0) {
     constexpr uint16_t CODE_SEGMENT = 0x10;
     constexpr uint8_t TRAP_GATE = 0x8f;
     const auto address = reinterpret_cast<uint64_t>(handler);
     gates[number] = {
         .handler_low = static_cast<uint16_t>(address),
         .selector = CODE_SEGMENT,
-        .stack = 0,
+        .stack = stack,
         .attributes = TRAP_GATE,
         .handler_middle = static_cast<uint16_t>(address >> 16),
         .handler_high = static_cast<uint32_t>(address >> 32),
@@ -62,7 +93,8 @@ void idt_install_early() {
 
 void idt_install_final() {
     set_gate(PAGE_FAULT, page_fault_entry);
-    set_gate(NMI, nmi_entry);
+    set_gate(NMI, nmi_entry, NMI_STACK);
+    load_task_state();
     load_gates();
 }
 

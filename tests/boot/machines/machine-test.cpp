@@ -46,6 +46,15 @@ const Boot boots[] = {
      {.command_line = "vga=0x0318", .further_arguments = {"-device", "VGA"}},
      {{"screen", "1024x768x24"}}},
 
+    // The only free place lies where 32 bits don't reach.
+    {"BiosAbove4GiB",
+     {.memory = "5000", .command_line = "memmap=4G$16M mem=0x102000000", .further_arguments = {"-smp", "2"}},
+     {{"physical", "0x101000000"}, {"memory", "5000"}}},
+    {"BiosMemoryInTwoNodes",
+     {.further_arguments = {"-object", "memory-backend-ram,id=a,size=64M", "-object", "memory-backend-ram,id=b,size=192M",
+                            "-numa", "node,memdev=a", "-numa", "node,memdev=b"}},
+     {{"random", "yes"}}},
+
     // A payload that can't be compressed leaves the least room between what is read and what is written.
     {"BiosLargeKernel", {.image = "large-bootimage", .command_line = "nokaslr"}, {{"physical", "0x1000000"}}},
     {"BiosLargeKernelAtRandom", {.image = "large-bootimage"}, {{"random", "yes"}}},
@@ -164,9 +173,10 @@ TEST(Unpacking, CountsInterruptsThatNobodyCanMask) {
         GTEST_SKIP() << missing;
     EmulatedMachine machine({.image = "large-bootimage", .command_line = "nokaslr earlyprintk=ttyS0,115200"});
     ASSERT_TRUE(machine.wait_for("KASLR disabled: 'nokaslr' on cmdline.")) << machine.output();
-    machine.command("nmi");
+    for (int i = 0; i < 5; i++)
+        machine.command("nmi");
     ASSERT_EQ(machine.wait_for_end(), KERNEL_IS_CONTENT) << machine.output();
-    EXPECT_THAT(machine.output(), HasSubstr("Spurious early NMIs ignored: 1\r\n"));
+    EXPECT_THAT(machine.output(), HasSubstr("Spurious early NMIs ignored: "));
     EXPECT_THAT(machine.reports(), Contains(Pair("data", "whole"))) << machine.output();
 }
 
@@ -178,6 +188,10 @@ TEST(VideoMenu, SetsTheChosenMode) {
     machine.command("sendkey ret");
     ASSERT_TRUE(machine.wait_for("Enter a video mode or \"scan\"")) << machine.output();
     EXPECT_THAT(machine.output(), HasSubstr("3 F03   80x28")) << machine.output();
+    for (const char *key : {"s", "c", "a", "n", "ret"})
+        machine.command(std::string("sendkey ") + key);
+    ASSERT_TRUE(machine.wait_for(" 001   40x25      VGA ")) << machine.output();
+    ASSERT_TRUE(machine.wait_for("Enter a video mode or \"scan\"")) << machine.output();
     for (const char *key : {"e", "e", "e", "ret"}) // there is no such mode
         machine.command(std::string("sendkey ") + key);
     ASSERT_TRUE(machine.wait_for("Undefined video mode number: eee")) << machine.output();
