@@ -10,5 +10,3 @@ uint64_t boot_heap_start();
 
 void *boot_heap_alloc(long size); // null when it doesn't fit
 void boot_heap_release(void *block);
-
-template <typename T> void heap_free(T *block) { boot_heap_release(block); }
