@@ -3,9 +3,9 @@
 #include "basic/files/mount-ids.h"
 #include "basic/io/descriptor.h"
 #include "fundamental/memory-blocks.h"
-#include "tests/support/open-descriptors.h"
 #include "tests/support/counted-calls.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
 
 #include <array>
@@ -90,8 +90,9 @@ TEST_F(SafeLookup, RelativeToADirectory) {
         EXPECT_EQ(found([&](char **ret) { return chaseat(root.get(), path, flags, ret, nullptr); }), expected)
             << path;
     // Outside root mode an absolute link leads to the host.
-    EXPECT_EQ(found([&](char **ret) { return chaseat(root.get(), "absolute", CHASE_NONEXISTENT, ret, nullptr); })
-                  .path.substr(0, 5),
+    EXPECT_EQ(found([&](char **ret) {
+                  return chaseat(root.get(), "absolute", CHASE_NONEXISTENT, ret, nullptr);
+              }).path.substr(0, 5),
               "/etc/");
 }
 
@@ -99,7 +100,8 @@ TEST_F(SafeLookup, StepsOneAtATime) {
     std::string path = "a/to-b/file";
     std::vector<std::string> steps;
     for (int i = 0; i < 10; i++) {
-        const Found step = found([&](char **ret) { return chaseat(root.get(), path.c_str(), CHASE_STEP, ret, nullptr); });
+        const Found step =
+            found([&](char **ret) { return chaseat(root.get(), path.c_str(), CHASE_STEP, ret, nullptr); });
         steps.push_back(step.path);
         path = step.path;
         if (step.result != 0)
@@ -125,8 +127,10 @@ TEST_F(SafeLookup, BelowARootPath) {
 
     EXPECT_EQ(found([&](char **ret) { return chase_extract_filename((r + "/a/b").c_str(), r.c_str(), ret); }),
               (Found{0, "b"}));
-    EXPECT_EQ(found([&](char **ret) { return chase_extract_filename(r.c_str(), r.c_str(), ret); }), (Found{0, "."}));
-    EXPECT_EQ(found([&](char **ret) { return chaseat_prefix_root("./a", r.c_str(), ret); }), (Found{0, r + "/a"}));
+    EXPECT_EQ(found([&](char **ret) { return chase_extract_filename(r.c_str(), r.c_str(), ret); }),
+              (Found{0, "."}));
+    EXPECT_EQ(found([&](char **ret) { return chaseat_prefix_root("./a", r.c_str(), ret); }),
+              (Found{0, r + "/a"}));
 }
 
 TEST_F(SafeLookup, OnlyADescriptorAskedForStaysBelowTheDirectory) {
@@ -159,7 +163,8 @@ TEST_F(SafeLookup, OperationsOnWhatWasFound) {
     const auto descriptors = open_descriptors();
     {
         OwnedString path;
-        const OwnedFd fd(chase_and_open("/new", r.c_str(), CHASE_PREFIX_ROOT, O_CREAT | O_WRONLY | O_CLOEXEC, Out(path)));
+        const OwnedFd fd(
+            chase_and_open("/new", r.c_str(), CHASE_PREFIX_ROOT, O_CREAT | O_WRONLY | O_CLOEXEC, Out(path)));
         EXPECT_TRUE(fd);
         EXPECT_EQ(path.get(), r + "/new");
         struct stat status;
@@ -173,7 +178,8 @@ TEST_F(SafeLookup, OperationsOnWhatWasFound) {
         EXPECT_EQ(faccessat(parent.get(), "b/file", F_OK, 0), 0);
         EXPECT_STREQ(path.get(), "b");
         DIR *directory = nullptr;
-        EXPECT_EQ(chase_and_opendirat(root.get(), "a/to-b", CHASE_AT_RESOLVE_IN_ROOT, nullptr, &directory), 0);
+        EXPECT_EQ(chase_and_opendirat(root.get(), "a/to-b", CHASE_AT_RESOLVE_IN_ROOT, nullptr, &directory),
+                  0);
         closedir(directory);
     }
     EXPECT_EQ(open_descriptors(), descriptors);
@@ -239,7 +245,7 @@ TEST(MountPoints, EveryMethodAgrees) {
         mkdir("/mnt/plain", 0755);
         mkdir("/mnt/self", 0755);
         close(open("/mnt/file", O_CREAT | O_WRONLY, 0644));
-        symlink("self", "/mnt/link");
+        ASSERT_EQ(symlink("self", "/mnt/link"), 0);
         ASSERT_EQ(mount("/mnt/self", "/mnt/self", nullptr, MS_BIND, nullptr), 0);
         ASSERT_EQ(mount("/mnt/file", "/mnt/file", nullptr, MS_BIND, nullptr), 0);
         const auto ask = [](const char *round) {
@@ -247,14 +253,15 @@ TEST(MountPoints, EveryMethodAgrees) {
                 const char *path;
                 int flags, expected;
             };
-            for (const auto &[path, flags, expected] : std::initializer_list<Case>{{"/", 0, 1},
-                                                                                     {"/mnt", 0, 1},
-                                                                                     {"/mnt/plain", 0, 0},
-                                                                                     {"/mnt/self/", 0, 1},
-                                                                                     {"/mnt/file", 0, 1},
-                                                                                     {"/mnt/link", 0, 0},
-                                                                                     {"/mnt/link", AT_SYMLINK_FOLLOW, 1},
-                                                                                     {"/mnt/missing", 0, -ENOENT}})
+            for (const auto &[path, flags, expected] :
+                 std::initializer_list<Case>{{"/", 0, 1},
+                                             {"/mnt", 0, 1},
+                                             {"/mnt/plain", 0, 0},
+                                             {"/mnt/self/", 0, 1},
+                                             {"/mnt/file", 0, 1},
+                                             {"/mnt/link", 0, 0},
+                                             {"/mnt/link", AT_SYMLINK_FOLLOW, 1},
+                                             {"/mnt/missing", 0, -ENOENT}})
                 EXPECT_EQ(path_is_mount_point(path, nullptr, flags), expected) << path << ", " << round;
         };
         ask("all methods");

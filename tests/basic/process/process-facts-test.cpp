@@ -54,6 +54,12 @@ public:
             execve("/bin/sh", const_cast<char **>(arguments.data()), const_cast<char **>(environment.data()));
             _exit(1);
         }
+        // vfork() comes back before the new arguments are in place.
+        OwnedStrings ready;
+        for (int i = 0;
+             i < 5000 && (pid_get_cmdline_strv(pid, {}, Out(ready)) < 0 || get_process_state(pid) != 'S');
+             i++)
+            usleep(1000);
     }
     ~Program() {
         sigkill_wait(pid);
