@@ -176,11 +176,12 @@ char *format_timespan(char *buffer, size_t size, usec_t span, usec_t accuracy) {
         const char *separator = end != buffer ? " " : "";
         const usec_t whole = span / length;
         usec_t rest = span % length;
-        const int places = decimal_places(length) - decimal_places(accuracy);
+        const int places = decimal_places(length) - decimal_places(accuracy); // at most 6 below a minute
         if (span < USEC_PER_MINUTE && rest > 0 && places > 0) {
             for (int i = decimal_places(accuracy); i > 0; i--)
                 rest /= 10;
-            append(snprintf(end, left, "%s%lu.%0*lu%s", separator, whole, places, rest, suffix));
+            append(snprintf(end, left, "%s%lu.%0*lu%s", separator, whole, static_cast<uint8_t>(places), rest,
+                            suffix));
             break;
         }
         append(snprintf(end, left, "%s%lu%s", separator, whole, suffix));
