@@ -1,5 +1,6 @@
 #pragma once
-// An index of all unit files and the links between them, so that loading a unit doesn't search every directory.
+// An index of all unit files and the links between them, so that loading a unit doesn't search every
+// directory.
 #include "fundamental/api.h"
 
 #include <stdint.h>
@@ -9,9 +10,10 @@ struct LookupPaths;
 struct Set;
 
 CV_API_BEGIN
-// ids: from each file name to its path, or to the name that it is an alias of. names: from the name of each defining
-// file to all names that lead to it. path_cache: every unit file and every directory with drop-ins or dependencies.
-// 1: the maps were read anew, 0: no directory changed since the hash was taken. Without a hash they are always read.
+// ids: from each file name to its path, or to the name that it is an alias of. names: from the name of each
+// defining file to all names that lead to it. path_cache: every unit file and every directory with drop-ins
+// or dependencies. 1: the maps were read anew, 0: no directory changed since the hash was taken. Without a
+// hash they are always read.
 int unit_file_build_name_map(const LookupPaths *paths, uint64_t *timestamp_hash, Hashmap **unit_ids_map,
                              Hashmap **unit_names_map, Set **path_cache);
 bool lookup_paths_timestamp_hash_same(const LookupPaths *paths, uint64_t timestamp_hash, uint64_t *ret_new);

@@ -1,6 +1,6 @@
 #pragma once
-// What units are and what state they are in: every enumeration that describes them, with the words that unit files,
-// the bus and stored state use. The values are stored, too: they keep their numbers.
+// What units are and what state they are in: every enumeration that describes them, with the words that unit
+// files, the bus and stored state use. The values are stored, too: they keep their numbers.
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
@@ -272,7 +272,7 @@ DECLARE_NAMES(target_state, TargetState);
 DECLARE_NAMES(timer_state, TimerState);
 DECLARE_NAMES(unit_dependency, UnitDependency);
 
-const char *unit_dbus_interface_from_type(UnitType type);  // "org.freedesktop.corvane1.Service"
+const char *unit_dbus_interface_from_type(UnitType type);   // "org.freedesktop.corvane1.Service"
 const char *unit_type_to_capitalized_string(UnitType type); // "Service"
 bool unit_type_may_alias(UnitType type);
 bool unit_type_may_template(UnitType type);

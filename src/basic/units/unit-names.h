@@ -1,7 +1,7 @@
 #pragma once
-// Unit names: prefix, "@" and an instance if there is one, and the type: "getty@tty1.service". Unit files, their
-// drop-in directories and the links that enable them bear these names, so paths and other texts are escaped in them.
-// New texts belong to the caller; -EINVAL stands for a name that isn't valid.
+// Unit names: prefix, "@" and an instance if there is one, and the type: "getty@tty1.service". Unit files,
+// their drop-in directories and the links that enable them bear these names, so paths and other texts are
+// escaped in them. New texts belong to the caller; -EINVAL stands for a name that isn't valid.
 #include "basic/units/unit-kinds.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
@@ -34,7 +34,8 @@ bool unit_name_is_hashed(const char *name);
 bool slice_name_is_valid(const char *name);
 
 int unit_name_to_prefix(const char *name, char **ret);
-// Which kind of name it is: one of UnitNameFlags. *ret, which may be left out, is NULL without "@", "" for a template.
+// Which kind of name it is: one of UnitNameFlags. *ret, which may be left out, is NULL without "@", "" for a
+// template.
 int unit_name_to_instance(const char *name, char **ret);
 int unit_name_to_prefix_and_instance(const char *name, char **ret);
 UnitType unit_name_to_type(const char *name);

@@ -1,5 +1,6 @@
 #pragma once
-// The directories that unit files come from, in order: a file in an earlier one hides its namesakes in later ones.
+// The directories that unit files come from, in order: a file in an earlier one hides its namesakes in later
+// ones.
 #include "basic/system/system-facts.h"
 #include "basic/text/string-vector.h"
 #include "fundamental/api.h"
@@ -36,7 +37,8 @@ struct LookupPaths {
 
 CV_API_BEGIN
 int lookup_paths_init(LookupPaths *paths, RuntimeScope scope, LookupPathsFlags flags, const char *root_dir);
-int lookup_paths_init_or_warn(LookupPaths *paths, RuntimeScope scope, LookupPathsFlags flags, const char *root_dir);
+int lookup_paths_init_or_warn(LookupPaths *paths, RuntimeScope scope, LookupPathsFlags flags,
+                              const char *root_dir);
 void lookup_paths_free(LookupPaths *paths);
 void lookup_paths_log(LookupPaths *paths);
 

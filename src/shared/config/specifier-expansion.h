@@ -7,13 +7,14 @@
 
 #include <stddef.h>
 
-// Stores a new text, or NULL for nothing. root and userdata are those of the expansion, data is that of the entry.
-typedef int (*SpecifierCallback)(char specifier, const void *data, const char *root, const void *userdata,
-                                 char **ret);
+// Finds the value of a specifier: a new text, or NULL for nothing. root and userdata are those of the
+// expansion, data is that of the entry.
+typedef int SpecifierLookup(char specifier, const void *data, const char *root, const void *userdata,
+                            char **ret);
 
 struct Specifier {
     char specifier;
-    SpecifierCallback lookup;
+    SpecifierLookup *lookup;
     const void *data;
 };
 
@@ -27,38 +28,20 @@ int specifier_printf(const char *text, size_t max_length, const Specifier table[
 // Protects texts from an expansion.
 int specifier_escape_strv(char **list, char ***ret);
 
-// What an entry's data points to: a text, a number, an identifier, a path.
-int specifier_string(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_uint64(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_id128(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_uuid(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_real_path(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_real_directory(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-
+// For tables: what an entry's data points to, be it a text, a number, an identifier or a path.
+SpecifierLookup specifier_string, specifier_uint64, specifier_id128, specifier_uuid;
+SpecifierLookup specifier_real_path, specifier_real_directory;
 // About the user who runs this.
-int specifier_user_home(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_user_shell(char specifier, const void *data, const char *root, const void *userdata, char **ret);
+SpecifierLookup specifier_user_home, specifier_user_shell;
 
-// For the tables below.
-int specifier_architecture(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_os_image_version(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_boot_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_os_build_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_hostname(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_short_hostname(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_pretty_hostname(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_machine_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_os_image_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_os_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_kernel_release(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_os_version_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_os_variant_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_group_name(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_group_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_user_name(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_user_id(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_tmp_dir(char specifier, const void *data, const char *root, const void *userdata, char **ret);
-int specifier_var_tmp_dir(char specifier, const void *data, const char *root, const void *userdata, char **ret);
+// About the machine and its system, for SYSTEM_SPECIFIERS.
+SpecifierLookup specifier_architecture, specifier_kernel_release, specifier_boot_id, specifier_machine_id;
+SpecifierLookup specifier_hostname, specifier_short_hostname, specifier_pretty_hostname;
+SpecifierLookup specifier_os_id, specifier_os_version_id, specifier_os_variant_id, specifier_os_build_id;
+SpecifierLookup specifier_os_image_id, specifier_os_image_version;
+// For USER_SPECIFIERS and TMP_SPECIFIERS.
+SpecifierLookup specifier_user_name, specifier_user_id, specifier_group_name, specifier_group_id;
+SpecifierLookup specifier_tmp_dir, specifier_var_tmp_dir;
 
 // The first and the last of the groups below.
 extern const Specifier system_and_tmp_specifier_table[];
@@ -67,17 +50,20 @@ CV_API_END
 // Groups of entries that many tables begin with, in this order.
 #define SYSTEM_SPECIFIERS                                                                                    \
     {'a', specifier_architecture, nullptr}, {'A', specifier_os_image_version, nullptr},                      \
-    {'b', specifier_boot_id, nullptr}, {'B', specifier_os_build_id, nullptr},                                \
-    {'H', specifier_hostname, nullptr}, {'l', specifier_short_hostname, nullptr},                            \
-    {'q', specifier_pretty_hostname, nullptr}, {'m', specifier_machine_id, nullptr},                         \
-    {'M', specifier_os_image_id, nullptr}, {'o', specifier_os_id, nullptr},                                  \
-    {'v', specifier_kernel_release, nullptr}, {'w', specifier_os_version_id, nullptr},                       \
-    {'W', specifier_os_variant_id, nullptr}
+        {'b', specifier_boot_id, nullptr}, {'B', specifier_os_build_id, nullptr},                            \
+        {'H', specifier_hostname, nullptr}, {'l', specifier_short_hostname, nullptr},                        \
+        {'q', specifier_pretty_hostname, nullptr}, {'m', specifier_machine_id, nullptr},                     \
+        {'M', specifier_os_image_id, nullptr}, {'o', specifier_os_id, nullptr},                              \
+        {'v', specifier_kernel_release, nullptr}, {'w', specifier_os_version_id, nullptr}, {                 \
+        'W', specifier_os_variant_id, nullptr                                                                \
+    }
 
 // The user and group that units of a scope run as.
 #define USER_SPECIFIERS(scope)                                                                               \
     {'g', specifier_group_name, number_pointer(scope)}, {'G', specifier_group_id, number_pointer(scope)},    \
-    {'u', specifier_user_name, number_pointer(scope)}, {'U', specifier_user_id, number_pointer(scope)}
+        {'u', specifier_user_name, number_pointer(scope)}, {                                                 \
+        'U', specifier_user_id, number_pointer(scope)                                                        \
+    }
 
 #define TMP_SPECIFIERS                                                                                       \
-    {'T', specifier_tmp_dir, nullptr}, {'V', specifier_var_tmp_dir, nullptr}
+    {'T', specifier_tmp_dir, nullptr}, { 'V', specifier_var_tmp_dir, nullptr }

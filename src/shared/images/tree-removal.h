@@ -27,5 +27,6 @@ int rm_rf_child(int fd, const char *name, RemoveFlags flags);
 
 // These two get past missing rights to the directory when the flags say so.
 int unlinkat_harder(int dir_fd, const char *filename, int unlink_flags, RemoveFlags remove_flags);
-int fstatat_harder(int dir_fd, const char *filename, struct stat *ret, int stat_flags, RemoveFlags remove_flags);
+int fstatat_harder(int dir_fd, const char *filename, struct stat *ret, int stat_flags,
+                   RemoveFlags remove_flags);
 CV_API_END

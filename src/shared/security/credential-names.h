@@ -1,5 +1,6 @@
 #pragma once
-// Credentials are files that a service finds in a directory of its own; this is what they are called and where they are.
+// Credentials are files that a service finds in a directory of its own; this is what they are called and
+// where they are.
 #include "fundamental/api.h"
 
 #include <stddef.h>
