@@ -18,6 +18,11 @@ constexpr bool ERRNO_IS_NOT_SUPPORTED(int error) {
     }
 }
 
+// A file has no such extended attribute, or can't have any.
+constexpr bool ERRNO_IS_XATTR_ABSENT(int error) {
+    return error == ENODATA || error == -ENODATA || ERRNO_IS_NOT_SUPPORTED(error);
+}
+
 // The caller lacks a right, often because it runs in a container.
 constexpr bool ERRNO_IS_PRIVILEGE(int error) {
     return error == EPERM || error == -EPERM || error == EACCES || error == -EACCES;

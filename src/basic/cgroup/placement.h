@@ -1,6 +1,6 @@
 #pragma once
-// In which control group a process lies, and what a group's path says of its unit, slice, session, user and machine.
-// PID 0 is the calling process. -ENXIO: the path names no such thing.
+// In which control group a process lies, and what a group's path says of its unit, slice, session, user and
+// machine. PID 0 is the calling process. -ENXIO: the path names no such thing.
 #include "fundamental/api.h"
 
 #include <sys/types.h>
