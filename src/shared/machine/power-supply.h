@@ -1,5 +1,6 @@
 #pragma once
-// Whether the machine runs on mains power, and whether its battery is nearly empty. Doubt counts as mains power.
+// Whether the machine runs on mains power, and whether its battery is nearly empty. Doubt counts as mains
+// power.
 #include "fundamental/api.h"
 
 CV_API_BEGIN
