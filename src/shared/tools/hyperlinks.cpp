@@ -1,0 +1,35 @@
+#include "shared/tools/hyperlinks.h"
+
+#include "basic/terminal/terminal-output.h"
+#include "basic/text/environment-block.h"
+#include "basic/text/text-edit.h"
+#include "fundamental/check.h"
+#include "fundamental/result.h"
+
+bool urlify_enabled(void) {
+    static int cached = -1;
+    if (cached < 0) {
+        const int asked = getenv_bool("CORVANE_URLIFY");
+        cached = asked >= 0 ? asked : colors_enabled();
+    }
+    return cached;
+}
+
+int terminal_urlify(const char *url, const char *text, char **ret) {
+    check(url);
+    check(ret);
+    if (is_empty(text))
+        text = url;
+    OwnedString link =
+        TRY_NEW(urlify_enabled() ? strjoin("\033]8;;", url, "\a", text, "\033]8;;\a") : copy_text(text));
+    *ret = link.release();
+    return 0;
+}
+
+int terminal_urlify_man(const char *page, const char *section, char **ret) {
+    check(page);
+    check(section);
+    const OwnedString url = TRY_NEW(strjoin("man:", page, "(", section, ")"));
+    const OwnedString text = TRY_NEW(strjoin(page, "(", section, ") man page"));
+    return terminal_urlify(url.get(), text.get(), ret);
+}
