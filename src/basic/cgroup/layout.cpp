@@ -85,6 +85,10 @@ int cg_unified_controller(const char *controller) {
     return layout == CGROUP_UNIFIED_ALL || (layout == CGROUP_UNIFIED_HYBRID && streq(controller, "_corvane"));
 }
 
+bool has_compatibility_group(const char *controller) {
+    return streq(controller, "_corvane") && cg_hybrid_unified() > 0;
+}
+
 // The boot-time decision
 
 bool cg_is_legacy_wanted(void) {

@@ -32,3 +32,8 @@ CV_API_END
 // For a controller with a hierarchy of its own: 0 when that is mounted and, where a group is given, the
 // caller may move processes there.
 int check_hierarchy(const char *controller, const char *group);
+
+// Beside a hybrid layout's unified hierarchy the service manager keeps its groups in a legacy one, too, for
+// programs that know only that.
+constexpr const char *COMPATIBILITY_HIERARCHY = "name=corvane";
+bool has_compatibility_group(const char *controller);
