@@ -1,0 +1,140 @@
+#include "basic/files/file-kinds.h"
+#include "shared/images/tree-removal.h"
+#include "tests/support/captured-output.h"
+#include "tests/support/isolated-case.h"
+#include "tests/support/open-descriptors.h"
+#include "tests/support/scratch-folder.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr RemoveFlags ALL = REMOVE_TOP | REMOVE_ON_DISK;
+
+int rm_rf(const std::string &path, RemoveFlags flags) { return rm_rf_at(AT_FDCWD, path.c_str(), flags); }
+
+void make_tree(const ScratchFolder &folder) {
+    folder.file("tree/a/b/file", "text");
+    folder.file("tree/.hidden");
+    folder.folder("tree/empty");
+    folder.file("target/kept");
+    folder.link("tree/a/link", folder.path("target"));
+}
+
+TEST(TreeRemoval, WhatGoesAndWhatStays) {
+    const struct {
+        const char *path;
+        RemoveFlags flags;
+        int result;
+        const char *top, *tree; // what is there afterwards
+    } cases[] = {
+        {"tree", ALL, 0, "target", nullptr},
+        {"tree", REMOVE_ON_DISK, 0, "target tree", ""},
+        {"tree", ALL | REMOVE_DIRS_ONLY, -ENOTEMPTY, "target tree", ".hidden a"},
+        {"tree", ALL | REMOVE_DIRS_ONLY | REMOVE_SUBVOLUMES, -EINVAL, "target tree", ".hidden a empty"},
+        {"tree/a/link", ALL, 0, "target tree", ".hidden a empty"},
+        {"tree/.hidden", ALL, 0, "target tree", "a empty"},
+        {"tree/.hidden", REMOVE_ON_DISK, 0, "target tree", ".hidden a empty"},
+        {"missing", ALL, -ENOENT, "target tree", ".hidden a empty"},
+        {"missing", ALL | REMOVE_IGNORE_MISSING, 0, "target tree", ".hidden a empty"},
+    };
+    for (const auto &[path, flags, result, top, tree] : cases) {
+        const ScratchFolder folder;
+        make_tree(folder);
+        const auto before = open_descriptors();
+        EXPECT_EQ(rm_rf(folder.path(path), flags), result) << path << " " << flags;
+        EXPECT_EQ(open_descriptors(), before);
+        EXPECT_EQ(folder.names(), top) << path << " " << flags;
+        EXPECT_EQ(folder.names("target"), "kept");
+        if (tree) {
+            EXPECT_EQ(folder.names("tree"), tree) << path << " " << flags;
+        }
+    }
+}
+
+TEST(TreeRemoval, NeverTheRootDirectoryOrADiskByMistake) {
+    const ScratchFolder folder;
+    make_tree(folder);
+    for (const char *root : {"/", "/proc/..", "//"})
+        EXPECT_THAT(errors_of([&] { EXPECT_EQ(rm_rf(root, {}), -EPERM); }),
+                    testing::HasSubstr("Attempted to remove entire root file system"));
+    if (path_is_temporary_fs(folder.path().c_str()) > 0)
+        GTEST_SKIP() << "/tmp isn't on a disk";
+    errors_of([&] {
+        EXPECT_EQ(rm_rf(folder.path("tree"), REMOVE_TOP), -EPERM);
+        EXPECT_EQ(rm_rf(folder.path("tree/.hidden"), REMOVE_TOP), -EPERM);
+    });
+    EXPECT_EQ(folder.names("tree"), ".hidden a empty");
+}
+
+TEST(TreeRemoval, MountsAreNotEntered) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/mnt"}}, [] {
+        ASSERT_EQ(
+            mkdir("/mnt/tree", 0755) + mkdir("/mnt/tree/mounted", 0755) + mkdir("/mnt/tree/plain", 0755), 0);
+        ASSERT_EQ(mount("t", "/mnt/tree/mounted", "tmpfs", 0, nullptr), 0);
+        ASSERT_EQ(mkdir("/mnt/tree/mounted/kept", 0755), 0);
+        EXPECT_EQ(rm_rf("/mnt/tree", REMOVE_TOP), -ENOTEMPTY);
+        EXPECT_EQ(access("/mnt/tree/mounted/kept", F_OK), 0);
+        EXPECT_LT(access("/mnt/tree/plain", F_OK), 0);
+    });
+}
+
+TEST(TreeRemoval, MissingRights) {
+    const ScratchFolder folder;
+    make_tree(folder);
+    ASSERT_EQ(chmod(folder.path("tree/a").c_str(), 0500), 0);
+    ASSERT_EQ(chmod(folder.path("tree/empty").c_str(), 0), 0);
+    run_in_child([&] {
+        if (getuid() == 0) { // root needs no rights
+            for (const char *name :
+                 {"", "/tree", "/tree/a", "/tree/a/b", "/tree/a/b/file", "/tree/a/link", "/tree/empty"})
+                ASSERT_EQ(lchown((folder.path() + name).c_str(), 1, 1), 0);
+            ASSERT_EQ(setresuid(1, 1, 1), 0);
+        }
+        EXPECT_EQ(rm_rf(folder.path("tree/a"), ALL), -EACCES);
+        EXPECT_TRUE(folder.has("tree/a/link"));
+        EXPECT_EQ(rm_rf(folder.path("tree/a"), REMOVE_ON_DISK | REMOVE_FIX_MODE | REMOVE_RESTORE_MODE), 0);
+        EXPECT_EQ(folder.names("tree/a"), "");
+        struct stat status = {};
+        EXPECT_EQ(stat(folder.path("tree/a").c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 07777, 0500u);
+        EXPECT_EQ(rm_rf(folder.path("tree"), ALL | REMOVE_FIX_MODE), 0);
+    });
+    EXPECT_EQ(folder.names(), "target");
+}
+
+TEST(TreeRemoval, DeepTreesAndSingleEntries) {
+    const ScratchFolder folder;
+    int fd = open(folder.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int top = dup(fd);
+    for (int depth = 0; depth < 400; depth++) { // far beyond PATH_MAX
+        ASSERT_EQ(mkdirat(fd, "a-name-of-some-length", 0755), 0);
+        const int below = openat(fd, "a-name-of-some-length", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        close(fd);
+        fd = below;
+    }
+    close(fd);
+    EXPECT_EQ(rm_rf_child(top, "a-name-of-some-length", REMOVE_ON_DISK), 1);
+    EXPECT_EQ(folder.names(), "");
+    for (const char *bad : {"..", ".", "a/b", ""})
+        EXPECT_EQ(rm_rf_child(top, bad, REMOVE_ON_DISK), -EINVAL) << bad;
+    EXPECT_EQ(rm_rf_child(top, "x", REMOVE_TOP), -EINVAL);
+    EXPECT_EQ(rm_rf_child(-1, "x", REMOVE_ON_DISK), -EBADF);
+
+    folder.file("a/b");
+    const dev_t other_device = 0;
+    EXPECT_EQ(rm_rf_children(top, REMOVE_ON_DISK, &other_device), 0);
+    EXPECT_EQ(folder.names(), "a");
+    fd = open(folder.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    EXPECT_EQ(rm_rf_children(fd, REMOVE_ON_DISK, nullptr), 0);
+    EXPECT_EQ(folder.names(), "");
+}
+
+} // namespace
