@@ -1,0 +1,97 @@
+#include "shared/security/labelled-files.h"
+
+#include "basic/files/environment-files.h"
+#include "basic/files/file-writing.h"
+#include "basic/files/label-hooks.h"
+#include "basic/files/making-and-removing.h"
+#include "basic/files/subvolumes.h"
+#include "basic/files/temporary-files.h"
+#include "basic/log/log.h"
+#include "basic/users/user-identity.h"
+#include "fundamental/result.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+// The label is set for whatever the thread makes next. So the second hook also runs when nothing was made.
+template <typename Creation>
+static int with_label(int dir_fd, const char *path, mode_t type, const Creation &create) {
+    TRY(label_ops_pre(dir_fd, path, type));
+    const int r = create(), labelled = label_ops_post(dir_fd, path);
+    return r >= 0 && labelled < 0 ? labelled : r;
+}
+
+static int result_of_call(int r) { return r < 0 ? -errno : 0; }
+
+int mkdirat_label(int dir_fd, const char *path, mode_t mode) {
+    return with_label(dir_fd, path, S_IFDIR, [&] { return mkdirat_errno_wrapper(dir_fd, path, mode); });
+}
+
+int mkdirat_safe_label(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags) {
+    return mkdirat_safe_internal(dir_fd, path, mode, uid, gid, flags, mkdirat_label);
+}
+
+int mkdirat_parents_label(int dir_fd, const char *path, mode_t mode) {
+    return mkdirat_parents_internal(dir_fd, path, mode, UID_INVALID, GID_INVALID, MkdirFlags{},
+                                    mkdirat_label);
+}
+
+int mkdir_parents_safe_label(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,
+                             MkdirFlags flags) {
+    return mkdir_parents_internal(prefix, path, mode, uid, gid, flags, mkdirat_label);
+}
+
+int mkdir_p_label(const char *path, mode_t mode) {
+    return mkdir_p_internal(nullptr, path, mode, UID_INVALID, GID_INVALID, MkdirFlags{}, mkdirat_label);
+}
+
+int btrfs_subvol_make_label(const char *path) {
+    return with_label(AT_FDCWD, path, S_IFDIR, [&] { return btrfs_subvol_make(AT_FDCWD, path); });
+}
+
+int symlink_label(const char *old_path, const char *new_path) {
+    return with_label(AT_FDCWD, new_path, S_IFLNK,
+                      [&] { return result_of_call(symlink(old_path, new_path)); });
+}
+
+int symlink_atomic_full_label(const char *from, const char *to, bool make_relative) {
+    return with_label(AT_FDCWD, to, S_IFLNK,
+                      [&] { return symlinkat_atomic_full(from, AT_FDCWD, to, make_relative); });
+}
+
+int mknod_label(const char *path, mode_t mode, dev_t device) {
+    return with_label(AT_FDCWD, path, mode, [&] { return result_of_call(mknod(path, mode, device)); });
+}
+
+int write_string_file_atomic_label_ts(const char *path, const char *line, const struct timespec *ts) {
+    return with_label(AT_FDCWD, path, S_IFREG, [&] {
+        return write_string_file_ts_at(AT_FDCWD, path, line,
+                                       WRITE_STRING_FILE_CREATE | WRITE_STRING_FILE_VIA_TEMPORARY, ts);
+    });
+}
+
+int write_env_file_label(int dir_fd, const char *path, char **headers, char **assignments) {
+    return with_label(dir_fd, path, S_IFREG,
+                      [&] { return write_env_file(dir_fd, path, headers, assignments); });
+}
+
+int write_vconsole_conf_label(char **assignments) {
+    static constexpr char path[] = "/etc/vconsole.conf";
+    return with_label(AT_FDCWD, path, S_IFREG,
+                      [&] { return write_vconsole_conf(AT_FDCWD, path, assignments); });
+}
+
+int fopen_temporary_at_label(int dir_fd, const char *target, const char *path, FILE **ret_file,
+                             char **ret_temp_path) {
+    return with_label(dir_fd, target, S_IFREG,
+                      [&] { return fopen_temporary_at(dir_fd, path, ret_file, ret_temp_path); });
+}
+
+int create_shutdown_run_nologin_or_warn(void) {
+    const int r = write_string_file_atomic_label_ts("/run/nologin",
+                                                    "System is going down. Unprivileged users are not "
+                                                    "permitted to log in anymore. For technical details, "
+                                                    "see pam_nologin(8).",
+                                                    nullptr);
+    return r < 0 ? log_error_errno(r, "Failed to create /run/nologin: %m") : r;
+}

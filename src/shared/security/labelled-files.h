@@ -1,0 +1,34 @@
+#pragma once
+// Makes files, directories, links and nodes that bear the security label which the policy gives their path.
+// Without a policy these do what their plain namesakes do.
+#include "basic/files/directory-making.h"
+#include "fundamental/api.h"
+
+#include <stdio.h>
+#include <sys/types.h>
+
+struct timespec;
+
+CV_API_BEGIN
+int mkdirat_label(int dir_fd, const char *path, mode_t mode);
+int mkdirat_safe_label(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags);
+int mkdirat_parents_label(int dir_fd, const char *path, mode_t mode);
+int mkdir_parents_safe_label(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,
+                             MkdirFlags flags);
+int mkdir_p_label(const char *path, mode_t mode);
+int btrfs_subvol_make_label(const char *path);
+
+int symlink_label(const char *old_path, const char *new_path);
+int symlink_atomic_full_label(const char *from, const char *to, bool make_relative);
+int mknod_label(const char *path, mode_t mode, dev_t device);
+
+int write_string_file_atomic_label_ts(const char *path, const char *line, const struct timespec *ts);
+int write_env_file_label(int dir_fd, const char *path, char **headers, char **assignments);
+int write_vconsole_conf_label(char **assignments);
+// The temporary file bears the label of the target.
+int fopen_temporary_at_label(int dir_fd, const char *target, const char *path, FILE **ret_file,
+                             char **ret_temp_path);
+
+// Keeps ordinary users from logging in from now on.
+int create_shutdown_run_nologin_or_warn(void);
+CV_API_END
