@@ -37,6 +37,7 @@ struct Texts {
 template <typename Keys> class Ours {
 public:
     static constexpr const char *name = "ours";
+    void reserve(size_t n) { hashmap_reserve(map_.get(), n); }
     void insert(const char *key) { hashmap_put(map_.get(), key, const_cast<char *>(key)); }
     bool contains(const char *key) const { return hashmap_get(map_.get(), key); }
     void remove(const char *key) { hashmap_remove(map_.get(), key); }
@@ -51,6 +52,7 @@ private:
 
 template <typename Map> class Peer {
 public:
+    void reserve(size_t n) { map_.reserve(n); }
     void insert(const char *key) { map_.emplace(key, key); }
     bool contains(const char *key) const { return map_.find(key) != map_.end(); }
     void remove(const char *key) { map_.erase(key); }
@@ -106,7 +108,23 @@ template <typename Map> std::unique_ptr<Map> filled(const KeyStore &keys) {
     return map;
 }
 
+// Into a map that has room for all of them.
 template <typename Map> void insert(benchmark::State &state, const KeyStore &keys) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto map = std::make_unique<Map>();
+        map->reserve(keys.present.size());
+        state.ResumeTiming();
+        for (const char *key : keys.present)
+            map->insert(key);
+        state.PauseTiming();
+        map.reset();
+        state.ResumeTiming();
+    }
+}
+
+// Into an empty map, which grows again and again.
+template <typename Map> void grow(benchmark::State &state, const KeyStore &keys) {
     for (auto _ : state) {
         auto map = filled<Map>(keys);
         state.PauseTiming();
@@ -150,8 +168,8 @@ template <typename Map> void remove(benchmark::State &state, const KeyStore &key
 
 template <typename Keys, template <typename> typename Map> void add(size_t n) {
     const std::pair<const char *, void (*)(benchmark::State &, const KeyStore &)> works[] = {
-        {"insert", insert<Map<Keys>>},   {"find", find<Map<Keys>>},     {"miss", miss<Map<Keys>>},
-        {"iterate", iterate<Map<Keys>>}, {"remove", remove<Map<Keys>>},
+        {"insert", insert<Map<Keys>>}, {"grow", grow<Map<Keys>>},       {"find", find<Map<Keys>>},
+        {"miss", miss<Map<Keys>>},     {"iterate", iterate<Map<Keys>>}, {"remove", remove<Map<Keys>>},
     };
     for (const auto &[work, run] : works) {
         const std::string name =

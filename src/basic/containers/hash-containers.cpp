@@ -94,35 +94,27 @@ static void *&value_at(Hashmap *map, uint32_t bucket) {
     return static_cast<MapEntry *>(table_entry(map, bucket))->value;
 }
 
-// Adds an entry whose key isn't there.
-static int add(HashmapHead *map, uint32_t home, const void *key, void *value) {
-    if (TRY(table_reserve(map, 1)) > 0)
-        home = table_home(map, key);
-    table_insert(map, home, key, value);
-    return 1;
-}
-
 int hashmap_put(Hashmap *map, const void *key, void *value) {
     check(map);
-    const uint32_t home = table_home(map, key), bucket = table_find_from(map, home, key);
-    if (bucket == NO_BUCKET)
-        return add(map, home, key, value);
-    return value_at(map, bucket) == value ? 0 : -EEXIST;
+    const Spot spot = table_seek(map, key);
+    if (!spot.found())
+        return table_add(map, spot, key, value);
+    return value_at(map, spot.bucket) == value ? 0 : -EEXIST;
 }
 
 int set_put(Set *set, const void *member) {
     check(set);
-    const uint32_t home = table_home(set, member);
-    return table_find_from(set, home, member) == NO_BUCKET ? add(set, home, member, nullptr) : 0;
+    const Spot spot = table_seek(set, member);
+    return spot.found() ? 0 : table_add(set, spot, member, nullptr);
 }
 
 int hashmap_replace(Hashmap *map, const void *key, void *value) {
     check(map);
-    const uint32_t home = table_home(map, key), bucket = table_find_from(map, home, key);
-    if (bucket == NO_BUCKET)
-        return add(map, home, key, value);
-    table_entry(map, bucket)->key = key;
-    value_at(map, bucket) = value;
+    const Spot spot = table_seek(map, key);
+    if (!spot.found())
+        return table_add(map, spot, key, value);
+    table_entry(map, spot.bucket)->key = key;
+    value_at(map, spot.bucket) = value;
     map->changed = true;
     return 0;
 }
@@ -305,7 +297,7 @@ static int exchange(HashmapHead *map, const void *old_key, const void *new_key, 
     uint32_t old = map ? table_find(map, old_key) : NO_BUCKET;
     if (old == NO_BUCKET)
         return -ENOENT;
-    const uint32_t home = table_home(map, new_key), there = table_find_from(map, home, new_key);
+    const uint32_t there = table_find(map, new_key);
     if (there != NO_BUCKET && taken == Taken::Refuse)
         return -EEXIST;
     if (there != NO_BUCKET && there != old) {
@@ -313,7 +305,8 @@ static int exchange(HashmapHead *map, const void *old_key, const void *new_key, 
         old = table_find(map, old_key); // that may have moved it
     }
     table_remove(map, old);
-    table_insert(map, home, new_key, value);
+    // There is room for as many entries as there were.
+    check(table_add(map, table_seek(map, new_key), new_key, value) > 0);
     return 0;
 }
 
@@ -370,10 +363,10 @@ int _hashmap_move(HashmapHead *target, HashmapHead *source) {
     Iterator at = ITERATOR_START;
     for (uint32_t bucket; (bucket = table_next(source, &at)) != NO_BUCKET;) {
         const void *key = table_entry(source, bucket)->key;
-        const uint32_t home = table_home(target, key);
-        if (table_find_from(target, home, key) != NO_BUCKET)
+        const Spot spot = table_seek(target, key);
+        if (spot.found())
             continue;
-        table_insert(target, home, key, table_value(source, bucket));
+        TRY(table_add(target, spot, key, table_value(source, bucket)));
         table_remove(source, bucket);
     }
     return 0;
@@ -381,8 +374,8 @@ int _hashmap_move(HashmapHead *target, HashmapHead *source) {
 
 int _hashmap_move_one(HashmapHead *target, HashmapHead *source, const void *key) {
     check(target);
-    const uint32_t home = table_home(target, key);
-    if (table_find_from(target, home, key) != NO_BUCKET)
+    const Spot spot = table_seek(target, key);
+    if (spot.found())
         return -EEXIST;
     if (!source)
         return -ENOENT;
@@ -390,7 +383,7 @@ int _hashmap_move_one(HashmapHead *target, HashmapHead *source, const void *key)
     const uint32_t bucket = table_find(source, key);
     if (bucket == NO_BUCKET)
         return -ENOENT;
-    TRY(add(target, home, table_entry(source, bucket)->key, table_value(source, bucket)));
+    TRY(table_add(target, spot, table_entry(source, bucket)->key, table_value(source, bucket)));
     table_remove(source, bucket);
     return 0;
 }

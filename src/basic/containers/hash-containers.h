@@ -230,18 +230,18 @@ public:
         explicit Position(const HashmapHead *map) : map_(map) { ++*this; }
         decltype(auto) operator*() const { return item(entry_); }
         Position &operator++() {
-            void *value;
-            const void *key;
-            more_ = _hashmap_iterate(map_, &at_, &value, &key);
-            entry_ = {static_cast<Key *>(const_cast<void *>(key)), static_cast<Value *>(value)};
+            more_ = map_ && table_step(map_, &loop_);
+            if (more_)
+                entry_ = {static_cast<Key *>(const_cast<void *>(table_entry(map_, loop_.bucket)->key)),
+                          static_cast<Value *>(table_value(map_, loop_.bucket))};
             return *this;
         }
         bool operator!=(End) const { return more_; }
 
     private:
         const HashmapHead *map_;
-        Iterator at_ = ITERATOR_START;
-        HashEntry<Key, Value> entry_;
+        HashLoop loop_;
+        HashEntry<Key, Value> entry_ = {};
         bool more_;
     };
 

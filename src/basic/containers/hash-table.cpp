@@ -8,21 +8,31 @@
 #include "basic/random/random-source.h"
 #include "fundamental/check.h"
 #include "fundamental/flags.h"
+#include "fundamental/result.h"
 
 #include <bit>
+#include <emmintrin.h>
 #include <errno.h>
 #include <pthread.h>
 #include <stdlib.h>
 #include <string.h>
 
-// The byte of a bucket is the distance, or one of these.
-constexpr uint8_t DISTANCE_LONG = 253;   // that far or farther: the hash tells
-constexpr uint8_t DISTANCE_REHASH = 254; // an entry that a growing table hasn't placed yet
-constexpr uint8_t DISTANCE_FREE = 255;
+// The mark of a bucket: one more than the distance of its entry in the upper half, some bits of the key's
+// hash, the tag, in the lower one. Most other keys are told apart without a look at them.
+constexpr uint8_t MARK_FREE = 0;
+constexpr uint8_t MARK_PENDING = 1;    // an entry that a growing table hasn't placed yet
+constexpr uint8_t MARK_STEP = 1u << 4; // between two distances
+constexpr uint8_t MARK_FAR = 0xf0;     // FAR or more: the key's hash tells
+constexpr uint32_t FAR = 14;
 
-// While an entry is being placed it lies in one of two slots beside the buckets.
-constexpr uint32_t CARRIED = UINT32_MAX - 3;
-constexpr uint32_t DISPLACED = UINT32_MAX - 2;
+// The depth is the distance with the tag behind it.
+static uint8_t mark_of(uint64_t depth) {
+    return depth < FAR * MARK_STEP ? depth + MARK_STEP : MARK_FAR | depth % MARK_STEP;
+}
+
+// While a table grows, entries on their way lie in slots beside the buckets.
+constexpr uint32_t N_SLOTS = 256;
+constexpr uint32_t FIRST_SLOT = UINT32_MAX - 2 * N_SLOTS;
 
 struct Kind {
     uint8_t entry_size;
@@ -45,30 +55,54 @@ static void shared_hash_key_initialize() { random_bytes(shared_key, sizeof share
 
 static bool is_direct(const HashmapHead *map) { return map->buckets == map->direct; }
 
-static uint8_t *distances(const HashmapHead *map) {
+static uint8_t *marks_of(const HashmapHead *map) {
     return map->buckets + size_t(map->n_buckets) * map->entry_size;
 }
 
-static uint64_t hash_of(const hash_ops *ops, const void *key, const uint8_t secret[16]) {
-    if (ops->hash == trivial_hash_func)
-        return siphash24_one_word(reinterpret_cast<uintptr_t>(key), secret);
-    if (ops->hash == string_hash_ops.hash)
-        return siphash24_whole(key, strlen(static_cast<const char *>(key)) + 1, secret);
-    SiphashState state;
-    siphash24_init(&state, secret);
-    ops->hash(key, &state);
-    return siphash24_finalize(&state);
+struct Home {
+    uint64_t bucket;
+    uint64_t tag;
+};
+
+static const uint8_t *secret_of(const HashmapHead *map) {
+    return is_direct(map) ? shared_key : map->indirect.hash_key;
 }
 
-static uint32_t home_of(const HashmapHead *map, const void *key) {
+[[gnu::always_inline]] static inline Home home_of_hash(const HashmapHead *map, uint64_t hash) {
     if (is_direct(map))
-        return hash_of(map->ops, key, shared_key) & (map->n_buckets - 1);
-
+        return {hash & (map->n_buckets - 1), hash >> 60};
     // The hash modulo n_buckets, without a division: the quotient comes out right or one too small.
-    const uint64_t hash = hash_of(map->ops, key, map->indirect.hash_key);
     const uint64_t quotient = static_cast<unsigned __int128>(hash) * map->indirect.reciprocal >> 64;
     const uint64_t rest = hash - quotient * map->n_buckets;
-    return rest < map->n_buckets ? rest : rest - map->n_buckets;
+    return {rest < map->n_buckets ? rest : rest - map->n_buckets, hash >> 60};
+}
+
+[[gnu::always_inline]] static inline Home home_of_pointer(const HashmapHead *map, const void *key) {
+    return home_of_hash(map, siphash24_one_word(reinterpret_cast<uintptr_t>(key), secret_of(map)));
+}
+
+static Home home_of_text(const HashmapHead *map, const void *key) {
+    return home_of_hash(map,
+                        siphash24_whole(key, strlen(static_cast<const char *>(key)) + 1, secret_of(map)));
+}
+
+[[gnu::noinline]] static Home home_of_other(const HashmapHead *map, const void *key) {
+    SiphashState state;
+    siphash24_init(&state, secret_of(map));
+    map->ops->hash(key, &state);
+    return home_of_hash(map, siphash24_finalize(&state));
+}
+
+static Home home_of(const HashmapHead *map, const void *key) {
+    return map->keys == KeyKind::Pointer ? home_of_pointer(map, key)
+           : map->keys == KeyKind::Text  ? home_of_text(map, key)
+                                         : home_of_other(map, key);
+}
+
+static KeyKind kind_of_keys(const hash_ops *ops) {
+    if (ops->hash == trivial_hash_func && ops->compare == trivial_compare_func)
+        return KeyKind::Pointer;
+    return ops->hash == string_hash_ops.hash ? KeyKind::Text : KeyKind::Other;
 }
 
 static uint32_t next_bucket(const HashmapHead *map, uint32_t bucket) {
@@ -78,36 +112,47 @@ static uint32_t previous_bucket(const HashmapHead *map, uint32_t bucket) {
     return (bucket == 0 ? map->n_buckets : bucket) - 1;
 }
 
-static uint32_t distance_at(const HashmapHead *map, uint32_t bucket) {
-    const uint8_t distance = distances(map)[bucket];
-    check(distance <= DISTANCE_LONG);
-    if (distance < DISTANCE_LONG)
-        return distance;
-    const uint32_t home = home_of(map, table_entry(map, bucket)->key);
+// The distance of an entry whose mark says no more than that it is far.
+[[gnu::noinline]] static uint32_t far_distance_at(const HashmapHead *map, uint32_t bucket) {
+    const auto home = static_cast<uint32_t>(home_of(map, table_entry(map, bucket)->key).bucket);
     return bucket >= home ? bucket - home : map->n_buckets - home + bucket;
 }
+static uint32_t distance_at(const HashmapHead *map, uint32_t bucket) {
+    const uint8_t mark = marks_of(map)[bucket];
+    return mark < MARK_FAR ? mark / MARK_STEP - 1 : far_distance_at(map, bucket);
+}
 
-static void set_distance(const HashmapHead *map, uint32_t bucket, uint32_t distance) {
-    distances(map)[bucket] = distance < DISTANCE_LONG ? distance : DISTANCE_LONG;
+// A bit for each of up to 64 marks, set where it is the given one.
+static uint64_t equal_marks(const uint8_t *marks, uint32_t n, uint8_t mark) {
+    uint64_t equal = 0;
+    uint32_t i = 0;
+    for (; n - i >= 16; i += 16) {
+        const __m128i chunk = _mm_loadu_si128(reinterpret_cast<const __m128i *>(marks + i));
+        equal |= uint64_t(unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(chunk, _mm_set1_epi8(mark))))) << i;
+    }
+    for (; i < n; i++)
+        equal |= uint64_t(marks[i] == mark) << i;
+    return equal;
+}
+
+// A bit for each of the 64 buckets from this one on, set where there is an entry.
+static uint64_t used_buckets(const HashmapHead *map, uint32_t bucket) {
+    const uint32_t n = map->n_buckets - bucket < 64 ? map->n_buckets - bucket : 64;
+    return ~equal_marks(marks_of(map) + bucket, n, MARK_FREE) & UINT64_MAX >> (64 - n);
 }
 
 // The first bucket in use from the given one on.
 static uint32_t occupied_from(const HashmapHead *map, uint32_t bucket) {
-    const uint8_t *bytes = distances(map);
-    static_assert(DISTANCE_FREE == 0xff);
-    for (; map->n_buckets - bucket >= 8; bucket += 8)
-        if (const uint64_t used = ~load_word(bytes + bucket))
-            return bucket + std::countr_zero(used) / 8;
-    for (; bucket < map->n_buckets; bucket++)
-        if (bytes[bucket] != DISTANCE_FREE)
-            return bucket;
+    for (; bucket < map->n_buckets; bucket += 64)
+        if (const uint64_t used = used_buckets(map, bucket))
+            return bucket + std::countr_zero(used);
     return NO_BUCKET;
 }
 
 // Whether an entry of the last buckets found no room there and went on at the beginning. Such entries fill
 // the first buckets without a gap, and loops come to them last: there a removal brings them back to the end.
 static bool is_wrapped(const HashmapHead *map, uint32_t bucket) {
-    return distances(map)[bucket] != DISTANCE_FREE && distance_at(map, bucket) > bucket;
+    return marks_of(map)[bucket] != MARK_FREE && distance_at(map, bucket) > bucket;
 }
 
 static uint32_t first_occupied(HashmapHead *map) {
@@ -125,116 +170,185 @@ static uint32_t occupied_after(const HashmapHead *map, uint32_t bucket) {
     return is_wrapped(map, bucket) ? bucket : NO_BUCKET;
 }
 
-// The buckets of a map as entries of its kind. Moving one mends the links of an ordered map.
+// Distances grow by one from the home on. A gap, or an entry nearer to its own home than this one would be,
+// ends the search. This goes from bucket to bucket, on from the given distance.
+template <typename Equal>
+static Spot seek_singly(const HashmapHead *map, Home home, uint32_t bucket, uint64_t distance, Equal equal) {
+    const uint8_t *marks = marks_of(map);
+    for (;; distance++, bucket = next_bucket(map, bucket)) {
+        const uint64_t depth = distance * MARK_STEP | home.tag;
+        const uint8_t mark = marks[bucket], wanted = mark_of(depth);
+        if (mark == wanted && equal(table_entry(map, bucket)->key))
+            return {bucket, Spot::FOUND};
+        if (mark < (wanted & MARK_FAR) || (mark >= MARK_FAR && far_distance_at(map, bucket) < distance))
+            return {bucket, depth};
+    }
+}
+
+// The same for all distances that marks tell, in one go.
+template <typename Equal> static Spot seek(const HashmapHead *map, Home home, Equal equal) {
+    const auto bucket = static_cast<uint32_t>(home.bucket);
+    if (map->n_buckets - bucket < 16) [[unlikely]]
+        return seek_singly(map, home, bucket, 0, equal);
+
+    __builtin_prefetch(table_entry(map, bucket), 1);
+    const __m128i steps = _mm_setr_epi8(0x10, 0x20, 0x30, 0x40, 0x50, 0x60, 0x70, char(0x80), char(0x90),
+                                        char(0xa0), char(0xb0), char(0xc0), char(0xd0), char(0xe0), 0, 0);
+    const __m128i marks = _mm_loadu_si128(reinterpret_cast<const __m128i *>(marks_of(map) + bucket));
+    const __m128i wanted = _mm_or_si128(steps, _mm_set1_epi8(static_cast<char>(home.tag)));
+    const __m128i reaching = _mm_cmpeq_epi8(_mm_max_epu8(marks, steps), marks);
+    for (unsigned alike = _mm_movemask_epi8(_mm_cmpeq_epi8(marks, wanted)) & ((1u << FAR) - 1); alike > 0;
+         alike &= alike - 1)
+        if (const uint32_t at = bucket + std::countr_zero(alike); equal(table_entry(map, at)->key))
+            return {at, Spot::FOUND};
+    if (const unsigned ends = ~_mm_movemask_epi8(reaching) & ((1u << FAR) - 1)) {
+        const uint64_t distance = std::countr_zero(ends);
+        return {bucket + distance, distance * MARK_STEP | home.tag};
+    }
+    return seek_singly(map, home, bucket + FAR, FAR, equal);
+}
+
+// The buckets of a map as entries of its kind. In each run of buckets the entries are sorted by their homes:
+// a new one moves those behind it on by one, a removal moves them back. Moving mends the links of an ordered
+// map.
 template <typename Entry> class Buckets {
 public:
-    explicit Buckets(HashmapHead *map) : map_(map) {}
+    explicit Buckets(HashmapHead *map)
+        : map_(map), entries_(reinterpret_cast<Entry *>(map->buckets)), marks_(marks_of(map)) {}
 
-    void insert(uint32_t home, const void *key, void *value) {
-        carried_.key = key;
-        if constexpr (!is_same<Entry, SetEntry>)
-            carried_.value = value;
+    void insert(Spot spot, const void *key, void *value) {
+        make_room(spot.bucket, free_from(spot.bucket));
+        Entry &entry = entries_[spot.bucket];
+        entry.key = key;
+        if constexpr (!__is_same(Entry, SetEntry))
+            entry.value = value;
         if constexpr (ordered) {
-            carried_.next = NO_BUCKET;
-            carried_.previous = list().last;
-            (list().last == NO_BUCKET ? list().first : at(list().last).next) = CARRIED;
-            list().last = CARRIED;
+            entry.next = NO_BUCKET;
+            entry.previous = list().last;
+            mend_links(entry);
         }
-        check(!place(home));
+        marks_[spot.bucket] = mark_of(spot.depth);
     }
 
     void remove(uint32_t bucket) {
         if constexpr (ordered) {
-            const Entry &entry = at(bucket);
+            const Entry entry = entries_[bucket];
             (entry.next == NO_BUCKET ? list().last : at(entry.next).previous) = entry.previous;
             (entry.previous == NO_BUCKET ? list().first : at(entry.previous).next) = entry.next;
         }
-        // Those behind move back by one, up to a gap or an entry that lies where it belongs.
-        uint8_t *bytes = distances(map_);
-        for (uint32_t from = next_bucket(map_, bucket); bytes[from] != DISTANCE_FREE && bytes[from] != 0;
+        // Up to a gap or an entry that lies where it belongs.
+        for (uint32_t from = next_bucket(map_, bucket); marks_[from] >= 2 * MARK_STEP;
              bucket = from, from = next_bucket(map_, from)) {
-            const uint32_t distance = distance_at(map_, from);
-            move(from, bucket);
-            set_distance(map_, bucket, distance - 1);
+            marks_[bucket] =
+                marks_[from] < MARK_FAR
+                    ? marks_[from] - MARK_STEP
+                    : mark_of((far_distance_at(map_, from) - 1) * MARK_STEP | marks_[from] % MARK_STEP);
+            move(entries_[from], entries_[bucket]);
         }
         vacate(bucket);
     }
 
-    // After the table has grown: gives every entry of the first buckets its new place.
+    // After the table has grown: gives the pending entries of the first buckets their new places. Many are
+    // taken out and hashed before any is put down, so that the accesses to memory overlap.
     void rehash(uint32_t n_old_buckets) {
-        uint8_t *bytes = distances(map_);
-        uint32_t n_placed = 0;
-        for (uint32_t bucket = 0; bucket < n_old_buckets; bucket++) {
-            if (bytes[bucket] != DISTANCE_REHASH)
-                continue;
-            uint32_t home = home_of(map_, at(bucket).key);
-            if (home == bucket) {
-                bytes[bucket] = 0;
-                n_placed++;
-                continue;
+        Entry slots[N_SLOTS + 1];
+        Home homes[N_SLOTS];
+        slots_ = slots;
+
+        uint32_t n_carried = 0, n_placed = 0;
+        for (uint32_t bucket = 0;;) {
+            for (; n_carried + 64 <= N_SLOTS && bucket < n_old_buckets; bucket += 64) {
+                const uint32_t n = n_old_buckets - bucket < 64 ? n_old_buckets - bucket : 64;
+                for (uint64_t pending = equal_marks(marks_ + bucket, n, MARK_PENDING); pending > 0;
+                     pending &= pending - 1) {
+                    const uint32_t from = bucket + std::countr_zero(pending);
+                    move(entries_[from], slots[n_carried++]);
+                    vacate(from);
+                }
             }
-            move(bucket, CARRIED);
-            vacate(bucket);
-            for (n_placed++; place(home); n_placed++)
-                home = home_of(map_, carried_.key);
+            if (n_carried == 0)
+                break;
+            if (map_->keys != KeyKind::Pointer)
+                for (uint32_t i = 0; i < n_carried; i++)
+                    __builtin_prefetch(slots[i].key);
+            for (uint32_t i = 0; i < n_carried; i++)
+                homes[i] = home_of(map_, slots[i].key);
+            for (uint32_t i = 0; i < n_carried; i++) {
+                __builtin_prefetch(&marks_[homes[i].bucket], 1);
+                __builtin_prefetch(&entries_[homes[i].bucket], 1);
+            }
+            uint32_t n_displaced = 0;
+            for (uint32_t i = 0; i < n_carried; i++, n_placed++)
+                if (place(slots[i], homes[i], slots[N_SLOTS]))
+                    move(slots[N_SLOTS], slots[n_displaced++]);
+            n_carried = n_displaced;
         }
         check(n_placed == map_->n_entries);
     }
 
 private:
-    template <typename A, typename B> static constexpr bool is_same = __is_same(A, B);
-    static constexpr bool ordered = is_same<Entry, OrderedEntry>;
+    static constexpr bool ordered = __is_same(Entry, OrderedEntry);
 
-    // Puts the carried entry down. True when another one that still has to be placed made room, and is
-    // carried now.
-    bool place(uint32_t bucket) {
-        uint8_t *bytes = distances(map_);
-        for (uint32_t distance = 0;; distance++, bucket = next_bucket(map_, bucket)) {
-            const uint8_t found = bytes[bucket];
-            if (found >= DISTANCE_REHASH) {
-                if (found == DISTANCE_REHASH)
-                    move(bucket, DISPLACED);
-                move(CARRIED, bucket);
-                set_distance(map_, bucket, distance);
-                if (bucket < map_->lowest)
-                    map_->lowest = bucket;
-                if (found == DISTANCE_REHASH)
-                    move(DISPLACED, CARRIED);
-                return found == DISTANCE_REHASH;
-            }
-            // Who is nearer to home gives way.
-            if (found < distance)
-                if (const uint32_t theirs = distance_at(map_, bucket); theirs < distance) {
-                    move(bucket, DISPLACED);
-                    move(CARRIED, bucket);
-                    move(DISPLACED, CARRIED);
-                    set_distance(map_, bucket, distance);
-                    distance = theirs;
-                }
+    // The first bucket without an entry that has been placed.
+    uint32_t free_from(uint32_t bucket) const {
+        while (marks_[bucket] >= MARK_STEP)
+            bucket = next_bucket(map_, bucket);
+        return bucket;
+    }
+
+    // Moves the entries from a bucket on by one, into the free bucket behind them.
+    void make_room(uint32_t bucket, uint32_t free) {
+        if (free < map_->lowest)
+            map_->lowest = free;
+        while (free != bucket) {
+            const uint32_t from = previous_bucket(map_, free);
+            marks_[free] = marks_[from] < MARK_FAR ? marks_[from] + MARK_STEP : marks_[from];
+            move(entries_[from], entries_[free]);
+            free = from;
         }
     }
 
-    Entry &at(uint32_t bucket) {
-        return bucket == CARRIED     ? carried_
-               : bucket == DISPLACED ? displaced_
-                                     : reinterpret_cast<Entry *>(map_->buckets)[bucket];
+    // Puts an entry down. True when a pending one lay in the way and has been taken out.
+    bool place(Entry &entry, Home home, Entry &taken_out) {
+        const Spot spot = seek(map_, home, [](const void *) { return false; });
+        const uint32_t end = free_from(spot.bucket);
+        const bool displaces = marks_[end] == MARK_PENDING;
+        if (displaces)
+            move(entries_[end], taken_out);
+        make_room(spot.bucket, end);
+        move(entry, entries_[spot.bucket]);
+        marks_[spot.bucket] = mark_of(spot.depth);
+        return displaces;
     }
-    OrderedHashmap &list() { return *static_cast<OrderedHashmap *>(map_); }
 
-    void move(uint32_t from, uint32_t to) {
-        Entry &entry = at(to) = at(from);
+    OrderedHashmap &list() { return *static_cast<OrderedHashmap *>(map_); }
+    Entry &at(uint32_t index) { return index >= FIRST_SLOT ? slots_[index - FIRST_SLOT] : entries_[index]; }
+    uint32_t index_of(const Entry &entry) const {
+        const size_t index =
+            (reinterpret_cast<uintptr_t>(&entry) - reinterpret_cast<uintptr_t>(entries_)) / sizeof(Entry);
+        return index < map_->n_buckets ? index : FIRST_SLOT + (&entry - slots_);
+    }
+
+    void move(const Entry &from, Entry &to) {
+        to = from;
+        mend_links(to);
+    }
+    void mend_links(const Entry &entry) {
         if constexpr (ordered) {
-            (entry.previous == NO_BUCKET ? list().first : at(entry.previous).next) = to;
-            (entry.next == NO_BUCKET ? list().last : at(entry.next).previous) = to;
+            const uint32_t index = index_of(entry);
+            (entry.previous == NO_BUCKET ? list().first : at(entry.previous).next) = index;
+            (entry.next == NO_BUCKET ? list().last : at(entry.next).previous) = index;
         }
     }
     void vacate(uint32_t bucket) {
-        at(bucket) = {};
-        distances(map_)[bucket] = DISTANCE_FREE;
+        entries_[bucket] = {};
+        marks_[bucket] = MARK_FREE;
     }
 
     HashmapHead *map_;
-    Entry carried_, displaced_;
+    Entry *entries_;
+    uint8_t *marks_;
+    Entry *slots_ = nullptr;
 };
 
 // Calls the action for the buckets of the map's kind.
@@ -265,6 +379,7 @@ HashmapHead *table_new(HashmapType type, const hash_ops *ops) {
         return nullptr;
     map->ops = ops ? ops : &trivial_hash_ops;
     map->type = type;
+    map->keys = kind_of_keys(map->ops);
     map->entry_size = kind_of(type).entry_size;
     map->buckets = map->direct;
     map->from_pool = from_pool;
@@ -278,10 +393,10 @@ void table_reset(HashmapHead *map) {
         free(map->buckets);
     map->buckets = map->direct;
     map->n_entries = 0;
-    map->n_buckets = kind_of(map->type).n_direct;
+    map->n_buckets = map->capacity = kind_of(map->type).n_direct;
     map->lowest = 0;
     map->changed = true;
-    memset(distances(map), DISTANCE_FREE, map->n_buckets);
+    memset(marks_of(map), MARK_FREE, map->n_buckets);
     if (map->type == HashmapType::Ordered) {
         auto *ordered = static_cast<OrderedHashmap *>(map);
         ordered->first = ordered->last = NO_BUCKET;
@@ -297,41 +412,15 @@ void table_free(HashmapHead *map) {
     mempool_free_tile(pool_of(map->type), map);
 }
 
-uint32_t table_home(const HashmapHead *map, const void *key) { return home_of(map, key); }
-
-// Distances grow by one from the home on. A gap, or an entry nearer to its own home than this one would be,
-// ends the search: insertion would have put the key before it.
-template <typename Equal> static uint32_t find_from(const HashmapHead *map, uint32_t bucket, Equal equal) {
-    const uint8_t *bytes = distances(map);
-    uint32_t distance = 0;
-    for (; distance < DISTANCE_LONG; distance++, bucket = next_bucket(map, bucket)) {
-        const uint8_t theirs = bytes[bucket] + 1; // makes 0 of a gap
-        if (theirs <= distance)
-            return NO_BUCKET;
-        if (theirs == distance + 1 && equal(table_entry(map, bucket)->key))
-            return bucket;
-    }
-    for (;; distance++, bucket = next_bucket(map, bucket)) {
-        if (bytes[bucket] != DISTANCE_LONG)
-            return NO_BUCKET;
-        const uint32_t theirs = distance_at(map, bucket);
-        if (theirs < distance)
-            return NO_BUCKET;
-        if (theirs == distance && equal(table_entry(map, bucket)->key))
-            return bucket;
-    }
-}
-
-uint32_t table_find_from(const HashmapHead *map, uint32_t home, const void *key) {
-    check(home < map->n_buckets);
+[[gnu::noinline]] static Spot seek_by_comparing(const HashmapHead *map, const void *key) {
     const auto compare = map->ops->compare;
-    if (compare == trivial_compare_func)
-        return find_from(map, home, [key](const void *stored) { return stored == key; });
-    return find_from(map, home, [key, compare](const void *stored) { return compare(stored, key) == 0; });
+    return seek(map, home_of(map, key), [=](const void *stored) { return compare(stored, key) == 0; });
 }
 
-uint32_t table_find(const HashmapHead *map, const void *key) {
-    return table_find_from(map, home_of(map, key), key);
+Spot table_seek(const HashmapHead *map, const void *key) {
+    if (map->keys != KeyKind::Pointer)
+        return seek_by_comparing(map, key);
+    return seek(map, home_of_pointer(map, key), [=](const void *stored) { return stored == key; });
 }
 
 int table_reserve(HashmapHead *map, uint32_t n_more) {
@@ -340,12 +429,10 @@ int table_reserve(HashmapHead *map, uint32_t n_more) {
     uint32_t n_entries, n_wanted;
     if (!add_fits(map->n_entries, n_more, &n_entries))
         return -ENOMEM;
-    if (direct && n_entries <= map->n_buckets)
+    if (n_entries <= map->capacity)
         return 0;
     if (!add_fits(n_entries, n_entries / 4, &n_wanted) || n_wanted > UINT32_MAX / bucket_size)
         return -ENOMEM;
-    if (map->n_buckets >= n_wanted)
-        return 0;
 
     const size_t size = std::bit_ceil(n_wanted * bucket_size < 78 ? 78 : n_wanted * bucket_size);
     auto *buckets = static_cast<uint8_t *>(realloc(direct ? nullptr : map->buckets, size));
@@ -356,6 +443,8 @@ int table_reserve(HashmapHead *map, uint32_t n_more) {
         memcpy(buckets, map->direct, n_old * bucket_size);
     map->buckets = buckets;
     map->n_buckets = size / bucket_size;
+    map->capacity =
+        map->n_buckets / 5 * 4 + (map->n_buckets % 5 < 3 ? map->n_buckets % 5 : 3); // n + n / 4 buckets
     map->indirect.reciprocal = UINT64_MAX / map->n_buckets;
 
     if (!direct || !current_key_made) {
@@ -364,22 +453,23 @@ int table_reserve(HashmapHead *map, uint32_t n_more) {
     }
     memcpy(map->indirect.hash_key, current_key, sizeof current_key);
 
-    uint8_t *bytes = distances(map);
-    memmove(bytes, buckets + size_t(n_old) * map->entry_size, n_old);
+    uint8_t *marks = marks_of(map);
+    memmove(marks, buckets + size_t(n_old) * map->entry_size, n_old);
+    memset(marks + n_old, MARK_FREE, map->n_buckets - n_old);
     for (uint32_t bucket = 0; bucket < n_old; bucket++)
-        if (bytes[bucket] != DISTANCE_FREE)
-            bytes[bucket] = DISTANCE_REHASH;
-    memset(bytes + n_old, DISTANCE_FREE, map->n_buckets - n_old);
+        marks[bucket] = marks[bucket] == MARK_FREE ? MARK_FREE : MARK_PENDING;
 
     with_buckets(map, [n_old](auto buckets) { buckets.rehash(n_old); });
     return 1;
 }
 
-void table_insert(HashmapHead *map, uint32_t home, const void *key, void *value) {
-    check(map->n_entries < map->n_buckets);
-    with_buckets(map, [=](auto buckets) { buckets.insert(home, key, value); });
+int table_add(HashmapHead *map, Spot spot, const void *key, void *value) {
+    if (map->n_entries >= map->capacity && TRY(table_reserve(map, 1)) > 0)
+        spot = table_seek(map, key);
+    with_buckets(map, [=](auto buckets) { buckets.insert(spot, key, value); });
     map->n_entries++;
     map->changed = true;
+    return 1;
 }
 
 void table_remove(HashmapHead *map, uint32_t bucket) {
@@ -401,7 +491,7 @@ uint32_t table_next(const HashmapHead *map, Iterator *at) {
     } else if (bucket != NO_BUCKET) {
         // When the entry before was removed, this one has moved back by one.
         const auto is_here = [&] {
-            return distances(map)[bucket] != DISTANCE_FREE && table_entry(map, bucket)->key == at->next_key;
+            return marks_of(map)[bucket] != MARK_FREE && table_entry(map, bucket)->key == at->next_key;
         };
         if (!is_here()) {
             bucket = previous_bucket(map, bucket);
@@ -417,6 +507,37 @@ uint32_t table_next(const HashmapHead *map, Iterator *at) {
         ordered ? static_cast<OrderedEntry *>(table_entry(map, bucket))->next : occupied_after(map, bucket);
     *at = {next, next == NO_BUCKET ? nullptr : table_entry(map, next)->key};
     return bucket;
+}
+
+// Goes on behind the entry that the loop is at or, when that was removed, with what has moved to its place.
+bool _hashmap_next_buckets(const HashmapHead *map, HashLoop *loop) {
+    constexpr uint64_t only_first = 1;
+    if (map->type == HashmapType::Ordered) {
+        loop->first = table_next(map, &loop->ordered);
+        loop->used = only_first;
+        loop->n_entries = map->n_entries;
+        return loop->first != NO_BUCKET;
+    }
+    if (map->n_entries == 0)
+        return false;
+
+    uint32_t bucket = loop->bucket + (map->n_entries >= loop->n_entries);
+    if (loop->bucket == ITERATOR_START.idx)
+        bucket = first_occupied(const_cast<HashmapHead *>(map));
+    loop->n_entries = map->n_entries;
+    if (!loop->at_wrapped) {
+        bucket = occupied_from(map, bucket);
+        if (bucket != NO_BUCKET) {
+            loop->first = bucket;
+            loop->used = used_buckets(map, bucket);
+            return true;
+        }
+        loop->at_wrapped = true;
+        bucket = 0;
+    }
+    loop->first = bucket;
+    loop->used = only_first;
+    return bucket < map->n_buckets && is_wrapped(map, bucket);
 }
 
 void hashmap_trim_pools(void) {

@@ -1,12 +1,10 @@
 #pragma once
-// Doubly linked lists through members of their items: an item can be in several lists, and joining one allocates
-// nothing. The member is named at each call:
+// Doubly linked lists through members of their items: an item can be in several lists, and joining one
+// allocates nothing. The member is named at each call:
 //     list_prepend<&Job::links>(unit->jobs, job);
 //     for (Job *job : each_in_list<&Job::links>(unit->jobs))   // the one at hand may leave the list
 
-template <typename Item> struct ListLinks {
-    Item *next = nullptr, *previous = nullptr;
-};
+template <typename Item> struct ListLinks { Item *next = nullptr, *previous = nullptr; };
 
 template <auto links, typename Item> void list_prepend(Item *&head, Item *item) {
     (item->*links).previous = nullptr;

@@ -29,10 +29,9 @@ struct DateStyle {
 
     // The shortest text, with a zone of one character and the NUL.
     constexpr size_t min_size() const {
-        return strlen("Thu 1970-01-01") + 1 +
-               (date ? 0
-                     : strlen(" 00:00:00") + (microseconds ? strlen(".000000") : 0) +
-                           (utc ? strlen(" UTC") : 2));
+        const size_t with_date = sizeof("Thu 1970-01-01");
+        const size_t time = sizeof(" 00:00:00") - 1 + (microseconds ? sizeof(".000000") - 1 : 0);
+        return date ? with_date : with_date + time + (utc ? sizeof(" UTC") - 1 : 2);
     }
 };
 constexpr DateStyle date_styles[_TIMESTAMP_STYLE_MAX] = {

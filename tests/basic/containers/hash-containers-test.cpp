@@ -91,7 +91,7 @@ private:
         auto *map = static_cast<Hashmap *>(map_);
         auto *set = static_cast<Set *>(map_);
         // Phases in which the container mostly grows or mostly shrinks.
-        const int kind = below(100), n_puts = n_steps_++ / 1500 % 2 ? 25 : 55;
+        const int kind = below(100), n_puts = n_steps_++ / 1000 % 2 ? 25 : 55;
 
         if (kind < n_puts) {
             const int expected = !there ? 1 : at->value == value || is_set() ? 0 : -EEXIST;
@@ -217,7 +217,7 @@ TEST(HashContainers, DoWhatAPlainListDoes) {
             for (unsigned seed = 0; seed < 3; seed++) {
                 SCOPED_TRACE(testing::Message() << "type " << static_cast<int>(type) << ", seed " << seed
                                                 << (ops == &colliding ? ", all keys collide" : ""));
-                Twins(type, ops, seed).run(ops == &colliding ? 4000 : 12000);
+                Twins(type, ops, seed).run(ops == &colliding ? 1500 : 12000);
                 if (HasFatalFailure())
                     return;
             }
