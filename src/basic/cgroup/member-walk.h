@@ -9,8 +9,8 @@
 
 enum class MemberList { Processes, Threads };
 
-// One step through a list of members; 1, 0 and errors as from cg_read_pid(). A thread stands for its process.
 int open_members(const char *controller, const char *path, MemberList list, FILE **ret);
+// Like cg_read_pid(). A thread stands for its process.
 int read_member(FILE *f, MemberList list, const Set *met, pid_t *ret);
 
 // The paths of the groups right below. They are read at once, so going down a deep tree keeps nothing open.
@@ -50,9 +50,8 @@ int meet_members(const char *controller, const char *path, MemberList list, CGro
                 set_contains(met, number_pointer(pid)))
                 continue;
             r = meet(pid);
-            if (r == -ESRCH)
-                continue;
-            keep_first_error(r);
+            if (r != -ESRCH) // one that is gone may have left a child
+                keep_first_error(r);
             r = set_put(met, number_pointer(pid));
             if (r < 0)
                 return keep_first_error(r);
