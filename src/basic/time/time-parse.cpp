@@ -284,7 +284,7 @@ static int parse_timestamp_impl(char *text, const ZoneHint &zone, usec_t *ret) {
 
 // Parses by the process's own zone. The word behind the blank may be what that calls its standard or its
 // summer time; a word that names the zone itself says no more than that.
-static int parse_local(char *text, char *blank, bool is_zone, usec_t *ret) {
+static int parse_timestamp_maybe_with_tz(char *text, char *blank, bool is_zone, usec_t *ret) {
     tzset();
     ZoneHint zone;
     for (int summer = 0; summer < 2 && !zone.named; summer++)
@@ -319,7 +319,7 @@ static int parse_in_foreign_zone(char *text, char *blank, usec_t *ret) {
             shared->result = -errno;
             _exit(EXIT_FAILURE);
         }
-        shared->result = parse_local(text, blank, true, &shared->time);
+        shared->result = parse_timestamp_maybe_with_tz(text, blank, true, &shared->time);
         _exit(EXIT_SUCCESS);
     }
     TRY(shared->result);
@@ -364,9 +364,9 @@ int parse_timestamp(const char *text, usec_t *ret) {
     }
 
     if (!timezone_is_valid(word, LOG_DEBUG))
-        return parse_local(begin, blank, false, ret);
+        return parse_timestamp_maybe_with_tz(begin, blank, false, ret);
     const char *own_zone = getenv("TZ");
     if (own_zone && *own_zone == ':' && streq(own_zone + 1, word))
-        return parse_local(begin, blank, true, ret);
+        return parse_timestamp_maybe_with_tz(begin, blank, true, ret);
     return parse_in_foreign_zone(begin, blank, ret);
 }

@@ -12,15 +12,10 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
+#include "libcorvane/cv-daemon/socket-activation.h"
 
 #include <limits.h>
 #include <unistd.h>
-
-CV_API_BEGIN
-int cv_listen_fds(int unset_environment);
-CV_API_END
-
-constexpr int LISTEN_FDS_START = 3;
 
 // Members are the numbers plus one: descriptor 0 would be a NULL pointer.
 struct FDSet : Set {};
@@ -87,7 +82,7 @@ int fdset_new_listen_fds(FDSet **ret, bool unset_environment) {
     check(ret);
     ShallowFDSet set = TRY_NEW(ShallowFDSet(fdset_new()));
     const int n = cv_listen_fds(unset_environment);
-    for (int fd = LISTEN_FDS_START; fd < LISTEN_FDS_START + n; fd++)
+    for (int fd = CV_LISTEN_FDS_START; fd < CV_LISTEN_FDS_START + n; fd++)
         TRY(fdset_put(set.get(), fd));
     *ret = set.release();
     return 0;

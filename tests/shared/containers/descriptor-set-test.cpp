@@ -144,4 +144,20 @@ TEST(DescriptorSet, ClosesTheOthers) {
     });
 }
 
+TEST(DescriptorSet, TakesWhatTheServiceManagerPassed) {
+    run_in_child([] {
+        ASSERT_EQ(dup2(some_descriptor(), 3), 3);
+        ASSERT_EQ(dup2(3, 4), 4);
+        setenv("LISTEN_PID", std::to_string(getpid()).c_str(), true);
+        setenv("LISTEN_FDS", "2", true);
+        FDSet *set;
+        for (const unsigned expected : {2u, 0u}) { // the first call forgets the variables
+            ASSERT_EQ(fdset_new_listen_fds(&set, true), 0);
+            EXPECT_EQ(fdset_size(set), expected);
+            EXPECT_EQ(fdset_contains(set, 4), expected > 0);
+            fdset_shallow_freep(&set);
+        }
+    });
+}
+
 } // namespace
