@@ -17,6 +17,12 @@
 #include <stdlib.h>
 #include <string.h>
 
+#if __has_include(<valgrind/valgrind.h>)
+#include <valgrind/valgrind.h>
+#else
+#define RUNNING_ON_VALGRIND 0
+#endif
+
 // The mark of a bucket: one more than the distance of its entry in the upper half, some bits of the key's
 // hash, the tag, in the lower one. Most other keys are told apart without a look at them.
 constexpr uint8_t MARK_FREE = 0;
@@ -554,4 +560,10 @@ void hashmap_trim_pools(void) {
         mempool_trim(&plain_map_pool);
         mempool_trim(&ordered_map_pool);
     }
+}
+
+// A memory checker would report what the pools keep.
+[[gnu::destructor]] static void trim_pools_at_exit() {
+    if (RUNNING_ON_VALGRIND)
+        hashmap_trim_pools();
 }
