@@ -100,6 +100,7 @@ int json_variant_unhex(JsonVariant *v, void **ret, size_t *ret_size);
 // A sensitive value is erased when it is freed, with everything it holds.
 void json_variant_sensitive(JsonVariant *v);
 bool json_variant_is_sensitive(JsonVariant *v);
+bool json_variant_holds_secrets(JsonVariant *v); // itself or anywhere inside: its text belongs into no log
 
 // Where a value was read from; outputs may be NULL.
 int json_variant_get_source(JsonVariant *v, const char **ret_source, unsigned *ret_line,
@@ -110,9 +111,6 @@ int json_variant_get_source(JsonVariant *v, const char **ret_source, unsigned *r
 bool json_variant_is_sorted(JsonVariant *v);
 bool json_variant_is_normalized(JsonVariant *v);
 CV_API_END
-
-// Whether the value or anything inside is sensitive: such a text belongs into no log.
-bool json_variant_holds_secrets(JsonVariant *v);
 
 using OwnedJson = Owned<JsonVariant, json_variant_unref>;
 
