@@ -7,15 +7,9 @@
 #include "fundamental/flags.h"
 #include "fundamental/result.h"
 
-#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#ifndef MFD_NOEXEC_SEAL
-#define MFD_NOEXEC_SEAL 8U
-#define MFD_EXEC 16U
-#endif
 
 int memfd_create_wrapper(const char *name, unsigned flags) {
     int fd = memfd_create(name, flags);

@@ -30,7 +30,8 @@ struct HashmapHead;
 
 // In a parser: return ignore_setting(r, "Failed to parse nice level, ignoring: %s", rvalue);
 #define ignore_setting(error, ...)                                                                           \
-    ((void) log_syntax(unit, LOG_WARNING, filename, line, error, __VA_ARGS__), 0)
+    setting_is_ignored(log_syntax(unit, LOG_WARNING, filename, line, error, __VA_ARGS__))
+constexpr int setting_is_ignored(int) { return 0; }
 
 typedef int (*ConfigParserCallback)(const char *unit, const char *filename, unsigned line,
                                     const char *section, unsigned section_line, const char *lvalue, int ltype,
