@@ -1,6 +1,7 @@
 #include "basic/system/system-facts.h"
 
 #include "basic/cgroup/attributes.h"
+#include "basic/cgroup/group-names.h"
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/placement.h"
 #include "basic/files/file-kinds.h"
@@ -365,18 +366,18 @@ bool fd_is_cgroup_fs(int fd) {
 
 // Without control groups there is nothing to account for, and the next call may find some.
 CGroupMask get_cpu_accounting_mask(void) {
-    constexpr unsigned unknown = UINT32_MAX, cpu = 1u << 0, cpuacct = 1u << 1;
-    static unsigned cached = unknown;
-    if (cached == unknown) {
+    static CGroupMask cached = CGROUP_MASK_ALL; // not known yet
+    if (cached == CGROUP_MASK_ALL) {
         const int unified = cg_all_unified();
         if (unified < 0)
-            return static_cast<CGroupMask>(cpuacct);
+            return CGROUP_MASK_CPUACCT;
         struct utsname kernel;
         check(uname(&kernel) >= 0);
         // Since then all groups of the unified hierarchy count by themselves.
-        cached = !unified ? cpuacct : strverscmp_improved(kernel.release, "4.15") < 0 ? cpu : 0;
+        const bool counts_always = strverscmp_improved(kernel.release, "4.15") >= 0;
+        cached = !unified ? CGROUP_MASK_CPUACCT : counts_always ? CGroupMask{} : CGROUP_MASK_CPU;
     }
-    return static_cast<CGroupMask>(cached);
+    return cached;
 }
 
-bool cpu_accounting_is_cheap(void) { return get_cpu_accounting_mask() == static_cast<CGroupMask>(0); }
+bool cpu_accounting_is_cheap(void) { return get_cpu_accounting_mask() == 0; }
