@@ -1,0 +1,187 @@
+#include "shared/config/calendar-search.h"
+
+#include "basic/log/log.h"
+#include "basic/time/time-values.h"
+#include "fundamental/check.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+
+#include <limits.h>
+
+namespace {
+
+constexpr int MAX_STEPS = 1000;
+constexpr int SECOND_UNITS = static_cast<int>(USEC_PER_SEC);
+
+int days_in_month(int year, int month) {
+    static constexpr int days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    const bool is_leap_year = year % 4 == 0 && (year % 100 != 0 || year % 400 == 0);
+    return days[month - 1] + (month == 2 && is_leap_year);
+}
+
+// The first value from `now` on, INT_MAX when there is none. Without a stop a repetition goes on for ever.
+int next_value(int start, int stop, int repeat, int now) {
+    if (start >= now)
+        return start;
+    if (repeat == 0)
+        return INT_MAX;
+    const int64_t next = start + (int64_t{now} - start + repeat - 1) / repeat * repeat;
+    return next > (stop < 0 ? INT_MAX : stop) ? INT_MAX : static_cast<int>(next);
+}
+
+// A candidate passes the fields from the year to the seconds. One that doesn't match jumps to its next value,
+// or the next larger field moves on by one; everything below starts again from its lowest value.
+class Search {
+public:
+    Search(const CalendarSpec &spec, usec_t after) : spec_(spec), after_(after) {}
+    int run(usec_t *ret);
+
+private:
+    int step(usec_t *ret);
+    bool match(int index);
+    bool match_weekday();
+    int convert(usec_t *ret);
+    int skip_to_season();
+    int move_on(int index);
+    void reset_below(int index);
+
+    const CalendarSpec &spec_;
+    const usec_t after_;
+    struct tm at_ = {};
+    int usec_ = 0; // in addition
+};
+
+int Search::run(usec_t *ret) {
+    if (after_ > USEC_TIMESTAMP_FORMATTABLE_MAX)
+        return -EINVAL;
+    const time_t seconds = static_cast<time_t>((after_ + 1) / USEC_PER_SEC);
+    usec_ = static_cast<int>((after_ + 1) % USEC_PER_SEC);
+    if (!localtime_or_gmtime_r(&seconds, &at_, spec_.utc))
+        return -errno;
+    for (int i = 0; i < MAX_STEPS; i++)
+        if (TRY(step(ret)) > 0)
+            return 0;
+
+    OwnedString text;
+    (void) calendar_spec_to_string(&spec_, Out(text));
+    log_warning("Infinite loop in calendar calculation: %s", or_none(text.get()));
+    return -EDEADLK;
+}
+
+// 1: found, 0: the candidate has moved on.
+int Search::step(usec_t *ret) {
+    (void) timegm(&at_); // carries what went beyond the end of its field
+    for (int i = YEAR; i < N_CALENDAR_FIELDS; i++) {
+        if (!match(i))
+            return i == YEAR ? -ENOENT : move_on(i - 1);
+        if (i == DAY && !match_weekday())
+            return move_on(DAY);
+    }
+    return convert(ret);
+}
+
+void Search::reset_below(int index) {
+    for (int i = index + 1; i < N_CALENDAR_FIELDS; i++)
+        at_.*calendar_fields[i].time_field = calendar_fields[i].first - calendar_fields[i].less;
+    usec_ = 0;
+}
+
+int Search::move_on(int index) {
+    at_.*calendar_fields[index].time_field += 1;
+    reset_below(index);
+    return 0;
+}
+
+bool Search::match(int index) {
+    const CalendarField &field = calendar_fields[index];
+    int &stored = at_.*field.time_field;
+    const int now = index == SECOND ? stored * SECOND_UNITS + usec_ : stored + field.less;
+    const int last = index == DAY ? days_in_month(at_.tm_year + 1900, at_.tm_mon + 1) : field.last;
+    const bool from_end = index == DAY && spec_.end_of_month;
+
+    const CalendarComponent *const chain = spec_.*field.chain;
+    int next = chain ? INT_MAX : now;
+    for (const CalendarComponent *c = chain; c; c = c->next) {
+        int start = c->start, stop = c->stop;
+        if (from_end) { // counted from the end, the stop comes first
+            start = last + 1 - (stop < 0 ? c->start : c->stop);
+            stop = stop < 0 ? stop : last + 1 - c->start;
+        }
+        const int value = next_value(start, stop, c->repeat, now);
+        next = value < next ? value : next;
+    }
+    if (next > last)
+        return false;
+    if (next != now) {
+        reset_below(index);
+        stored = index == SECOND ? next / SECOND_UNITS : next - field.less;
+        usec_ = index == SECOND ? next % SECOND_UNITS : 0;
+    }
+    return true;
+}
+
+bool Search::match_weekday() {
+    if (spec_.weekdays_bits < 0)
+        return true;
+    (void) timegm(&at_);
+    return spec_.weekdays_bits & 1 << (at_.tm_wday + 6) % 7;
+}
+
+// All fields match; but clock changes skip some times, show others twice, and may rule out the half of the
+// year.
+int Search::convert(usec_t *ret) {
+    const auto to_usec = [&](struct tm *tm) {
+        const time_t seconds = mktime_or_timegm(tm, spec_.utc);
+        return seconds < 0 ? 0 : static_cast<usec_t>(seconds) * USEC_PER_SEC + static_cast<usec_t>(usec_);
+    };
+    struct tm real = at_;
+    real.tm_isdst = spec_.dst;
+    usec_t time = to_usec(&real);
+    for (int i = YEAR; i < N_CALENDAR_FIELDS; i++) {
+        const int shown = real.*calendar_fields[i].time_field, wanted = at_.*calendar_fields[i].time_field;
+        if (shown == wanted)
+            continue;
+        if (spec_.dst >= 0)
+            return skip_to_season();
+        if (shown < wanted)
+            return move_on(HOUR);
+        at_ = real;
+        reset_below(i);
+        return 0;
+    }
+
+    if (time <= after_ && spec_.dst < 0) {
+        real.tm_isdst = !real.tm_isdst; // the other one of the two
+        time = to_usec(&real);
+    }
+    if (time <= after_ || real.tm_hour != at_.tm_hour)
+        return spec_.dst < 0 ? move_on(MINUTE) : skip_to_season();
+    *ret = time;
+    return 1;
+}
+
+// Goes on where the wanted half of the year begins. Clocks change at full quarters of an hour.
+int Search::skip_to_season() {
+    constexpr time_t quarter = 15 * 60, day = 24 * 60 * 60;
+    const auto is_wanted = [&](time_t time) { return localtime_r(&time, &at_) && at_.tm_isdst == spec_.dst; };
+    at_.tm_isdst = -1;
+    time_t time = mktime(&at_) / quarter * quarter;
+    const time_t limit = time + 366 * day;
+    do {
+        time += day;
+        if (time > limit)
+            return -ENOENT;
+    } while (!is_wanted(time));
+    while (is_wanted(time - quarter))
+        time -= quarter;
+    (void) is_wanted(time);
+    usec_ = 0;
+    return 0;
+}
+
+} // namespace
+
+int calendar_search(const CalendarSpec *spec, usec_t after, usec_t *ret_next) {
+    check(spec && ret_next);
+    return Search(*spec, after).run(ret_next);
+}
