@@ -48,22 +48,30 @@ extern const Specifier system_and_tmp_specifier_table[];
 CV_API_END
 
 // Groups of entries that many tables begin with, in this order.
-#define SYSTEM_SPECIFIERS                                                                                    \
-    {'a', specifier_architecture, nullptr}, {'A', specifier_os_image_version, nullptr},                      \
-        {'b', specifier_boot_id, nullptr}, {'B', specifier_os_build_id, nullptr},                            \
-        {'H', specifier_hostname, nullptr}, {'l', specifier_short_hostname, nullptr},                        \
-        {'q', specifier_pretty_hostname, nullptr}, {'m', specifier_machine_id, nullptr},                     \
-        {'M', specifier_os_image_id, nullptr}, {'o', specifier_os_id, nullptr},                              \
-        {'v', specifier_kernel_release, nullptr}, {'w', specifier_os_version_id, nullptr}, {                 \
-        'W', specifier_os_variant_id, nullptr                                                                \
-    }
+// clang-format off
+#define SYSTEM_SPECIFIERS                       \
+    {'a', specifier_architecture, nullptr},     \
+    {'A', specifier_os_image_version, nullptr}, \
+    {'b', specifier_boot_id, nullptr},          \
+    {'B', specifier_os_build_id, nullptr},      \
+    {'H', specifier_hostname, nullptr},         \
+    {'l', specifier_short_hostname, nullptr},   \
+    {'q', specifier_pretty_hostname, nullptr},  \
+    {'m', specifier_machine_id, nullptr},       \
+    {'M', specifier_os_image_id, nullptr},      \
+    {'o', specifier_os_id, nullptr},            \
+    {'v', specifier_kernel_release, nullptr},   \
+    {'w', specifier_os_version_id, nullptr},    \
+    {'W', specifier_os_variant_id, nullptr}
 
 // The user and group that units of a scope run as.
-#define USER_SPECIFIERS(scope)                                                                               \
-    {'g', specifier_group_name, number_pointer(scope)}, {'G', specifier_group_id, number_pointer(scope)},    \
-        {'u', specifier_user_name, number_pointer(scope)}, {                                                 \
-        'U', specifier_user_id, number_pointer(scope)                                                        \
-    }
+#define USER_SPECIFIERS(scope)                          \
+    {'g', specifier_group_name, number_pointer(scope)}, \
+    {'G', specifier_group_id, number_pointer(scope)},   \
+    {'u', specifier_user_name, number_pointer(scope)},  \
+    {'U', specifier_user_id, number_pointer(scope)}
 
-#define TMP_SPECIFIERS                                                                                       \
-    {'T', specifier_tmp_dir, nullptr}, { 'V', specifier_var_tmp_dir, nullptr }
+#define TMP_SPECIFIERS                 \
+    {'T', specifier_tmp_dir, nullptr}, \
+    {'V', specifier_var_tmp_dir, nullptr}
+// clang-format on
