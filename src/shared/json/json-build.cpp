@@ -26,8 +26,8 @@ public:
 
 private:
     int step(int command);
-    int begin(JsonExpect expect);
-    int end(JsonVariantType type, JsonExpect expect);
+    int begin(JsonVariantType type, JsonExpect expect);
+    int end(JsonExpect expect);
     int pair(bool wanted);
     int value(int command);
     int whole_pair(int command);
@@ -71,13 +71,13 @@ int Builder::build(JsonVariant **ret) {
 int Builder::step(int command) {
     switch (command) {
     case JSON_BUILD_ARRAY_BEGIN:
-        return begin(EXPECT_ARRAY_ELEMENT);
+        return begin(JSON_VARIANT_ARRAY, EXPECT_ARRAY_ELEMENT);
     case JSON_BUILD_ARRAY_END:
-        return end(JSON_VARIANT_ARRAY, EXPECT_ARRAY_ELEMENT);
+        return end(EXPECT_ARRAY_ELEMENT);
     case JSON_BUILD_OBJECT_BEGIN:
-        return begin(EXPECT_OBJECT_KEY);
+        return begin(JSON_VARIANT_OBJECT, EXPECT_OBJECT_KEY);
     case JSON_BUILD_OBJECT_END:
-        return end(JSON_VARIANT_OBJECT, EXPECT_OBJECT_KEY);
+        return end(EXPECT_OBJECT_KEY);
     case JSON_BUILD_PAIR:
         return pair(true);
     case JSON_BUILD_PAIR_IF:
@@ -94,13 +94,19 @@ int Builder::done(size_t n_items, const JsonVariant *items) {
             n_suppress -= n_items < n_suppress ? n_items : n_suppress;
         return 0;
     }
-    int result = 0;
-    for (size_t i = 0; i < n_items; i++)
-        if (result == 0)
-            result = stack_.add(items[i]);
-        else
-            JsonStack::release_copy(items[i]);
-    return result;
+    for (size_t i = 0; i < n_items; i++) {
+        JsonVariant *element = stack_.place();
+        if (!element) {
+            for (; i < n_items; i++) {
+                JsonVariant lost = items[i];
+                json_record_release(&lost);
+            }
+            return -ENOMEM;
+        }
+        *element = items[i];
+        stack_.placed(element);
+    }
+    return 0;
 }
 
 static int after_value(JsonExpect *expect) {
@@ -118,17 +124,20 @@ static int after_value(JsonExpect *expect) {
     }
 }
 
-int Builder::begin(JsonExpect expect) {
+int Builder::begin(JsonVariantType type, JsonExpect expect) {
     TRY(after_value(&stack_.level.expect));
-    return stack_.open({.expect = expect, .n_suppress = wanted() ? 0 : SIZE_MAX});
+    return stack_.open(type, {.expect = expect, .n_suppress = wanted() ? 0 : SIZE_MAX});
 }
 
-int Builder::end(JsonVariantType type, JsonExpect expect) {
+int Builder::end(JsonExpect expect) {
     if (stack_.level.expect != expect)
         return -EINVAL;
-    JsonVariant record;
-    TRY(stack_.close(type, &record));
-    return done(1, &record);
+    if (wanted()) {
+        JsonVariant *element;
+        return stack_.close(&element);
+    }
+    stack_.drop();
+    return done(1, nullptr);
 }
 
 int Builder::pair(bool wanted) {

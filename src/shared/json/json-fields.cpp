@@ -97,7 +97,8 @@ int Dispatch::missing(JsonVariant *object, const JsonDispatch *entry) {
     const JsonDispatchFlags flags = flags_ | entry->flags;
     if (!(flags & JSON_MANDATORY) || seen_[entry - table_])
         return 0;
-    json_log(object, flags, synthetic_errno(ENXIO), "Missing object field '%s'.", or_none(field_name(entry, nullptr)));
+    json_log(object, flags, synthetic_errno(ENXIO), "Missing object field '%s'.",
+             or_none(field_name(entry, nullptr)));
     return problem(flags, field_name(entry, nullptr), -ENXIO);
 }
 

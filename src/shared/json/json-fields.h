@@ -26,7 +26,8 @@ CV_FLAGS(JsonDispatchFlags);
 typedef int (*JsonDispatchCallback)(const char *name, JsonVariant *variant, JsonDispatchFlags flags,
                                     void *target);
 
-// An entry without a name ends the table. One named JSON_ANY_FIELD takes a member that no entry before it names.
+// An entry without a name ends the table. One named JSON_ANY_FIELD takes a member that no entry before it
+// names.
 struct JsonDispatch {
     const char *name = nullptr;
     JsonVariantType type = _JSON_VARIANT_TYPE_INVALID; // that one accepts any type

@@ -18,13 +18,12 @@ public:
         memcpy(&first, text, 8);
         memcpy(&last, text + length - 8, 8);
         Key &known = keys_[(first ^ last * 31 ^ length) * 0x9E3779B97F4A7C15 >> 58];
-        if (known.length == length && memcmp(known.record.reference->text(), text, length) == 0)
-            json_variant_ref(known.record.reference);
-        else {
-            TRY(json_text_record(&known.record, text, length));
-            known.length = length;
+        if (known.length == length && memcmp(known.value->text(), text, length) == 0) {
+            *ret = json_reference_record(json_variant_ref(known.value));
+            return 0;
         }
-        *ret = known.record;
+        TRY(json_text_record(ret, text, length));
+        known = {length, ret->reference};
         return 0;
     }
 
@@ -32,7 +31,7 @@ private:
     // The reference belongs to an element that lives as long as the parser.
     struct Key {
         size_t length = 0;
-        JsonVariant record = {};
+        JsonVariant *value = nullptr;
     };
     Key keys_[64];
 };
@@ -59,11 +58,11 @@ private:
                                                  : EXPECT_ARRAY_COMMA;
     }
     int comma();
-    int open(JsonExpect expect);
-    int close(JsonVariantType type, JsonExpect first, JsonExpect comma);
+    int open(JsonVariantType type, JsonExpect expect);
+    int close(JsonExpect first, JsonExpect comma);
     int string();
-    int scalar(const JsonVariant &record);
-    int add(JsonVariant record, unsigned line, unsigned column);
+    template <typename Value> int scalar(Value value);
+    void annotate(JsonVariant *element, unsigned line, unsigned column);
 
     JsonSource *const source_;
     const bool sensitive_;
@@ -87,34 +86,34 @@ int Parser::parse(bool whole_text, JsonVariant **ret) {
             TRY(comma());
             break;
         case JSON_TOKEN_OBJECT_OPEN:
-            TRY(open(EXPECT_OBJECT_FIRST_KEY));
+            TRY(open(JSON_VARIANT_OBJECT, EXPECT_OBJECT_FIRST_KEY));
             break;
         case JSON_TOKEN_OBJECT_CLOSE:
-            TRY(close(JSON_VARIANT_OBJECT, EXPECT_OBJECT_FIRST_KEY, EXPECT_OBJECT_COMMA));
+            TRY(close(EXPECT_OBJECT_FIRST_KEY, EXPECT_OBJECT_COMMA));
             break;
         case JSON_TOKEN_ARRAY_OPEN:
-            TRY(open(EXPECT_ARRAY_FIRST_ELEMENT));
+            TRY(open(JSON_VARIANT_ARRAY, EXPECT_ARRAY_FIRST_ELEMENT));
             break;
         case JSON_TOKEN_ARRAY_CLOSE:
-            TRY(close(JSON_VARIANT_ARRAY, EXPECT_ARRAY_FIRST_ELEMENT, EXPECT_ARRAY_COMMA));
+            TRY(close(EXPECT_ARRAY_FIRST_ELEMENT, EXPECT_ARRAY_COMMA));
             break;
         case JSON_TOKEN_STRING:
             TRY(string());
             break;
         case JSON_TOKEN_REAL:
-            TRY(scalar(json_record(tokens.value.real)));
+            TRY(scalar(tokens.value.real));
             break;
         case JSON_TOKEN_INTEGER:
-            TRY(scalar(json_record(tokens.value.integer)));
+            TRY(scalar(tokens.value.integer));
             break;
         case JSON_TOKEN_UNSIGNED:
-            TRY(scalar(json_record(tokens.value.unsigned_integer)));
+            TRY(scalar(tokens.value.unsigned_integer));
             break;
         case JSON_TOKEN_BOOLEAN:
-            TRY(scalar(json_record(tokens.value.boolean)));
+            TRY(scalar(tokens.value.boolean));
             break;
         default:
-            TRY(scalar(json_record(JSON_VARIANT_NULL)));
+            TRY(scalar(JSON_VARIANT_NULL));
         }
     }
     return stack_.finish(ret);
@@ -128,21 +127,22 @@ int Parser::comma() {
     return 0;
 }
 
-int Parser::open(JsonExpect expect) {
+int Parser::open(JsonVariantType type, JsonExpect expect) {
     if (!expects_value())
         return -EINVAL;
     after_value();
     return stack_.open(
-        {.expect = expect, .line_before = tokens.token_line, .column_before = tokens.token_column});
+        type, {.expect = expect, .line_before = tokens.token_line, .column_before = tokens.token_column});
 }
 
-int Parser::close(JsonVariantType type, JsonExpect first, JsonExpect comma) {
+int Parser::close(JsonExpect first, JsonExpect comma) {
     if (stack_.level.expect != first && stack_.level.expect != comma)
         return -EINVAL;
     const unsigned line = stack_.level.line_before, column = stack_.level.column_before;
-    JsonVariant record;
-    TRY(stack_.close(type, &record));
-    return add(record, line, column);
+    JsonVariant *element;
+    TRY(stack_.close(&element));
+    annotate(element, line, column);
+    return 0;
 }
 
 int Parser::string() {
@@ -152,37 +152,42 @@ int Parser::string() {
         return -EINVAL;
     if (tokens.has_noncharacter)
         return -EUCLEAN;
-    JsonVariant record;
+    JsonVariant *element = TRY_NEW(stack_.place());
     if (is_key) {
-        TRY(keys_.record(&record, tokens.text, tokens.text_length));
+        TRY(keys_.record(element, tokens.text, tokens.text_length));
         stack_.level.expect = EXPECT_OBJECT_COLON;
     } else {
-        TRY(json_text_record(&record, tokens.text, tokens.text_length));
+        TRY(json_text_record(element, tokens.text, tokens.text_length));
         after_value();
     }
-    return add(record, tokens.token_line, tokens.token_column);
+    annotate(element, tokens.token_line, tokens.token_column);
+    stack_.placed(element);
+    return 0;
 }
 
-int Parser::scalar(const JsonVariant &record) {
+template <typename Value> int Parser::scalar(Value value) {
     if (!expects_value())
         return -EINVAL;
     after_value();
-    return add(record, tokens.token_line, tokens.token_column);
+    JsonVariant *element = TRY_NEW(stack_.place());
+    new (element) JsonVariant(json_record(value));
+    annotate(element, tokens.token_line, tokens.token_column);
+    stack_.placed(element);
+    return 0;
 }
 
-int Parser::add(JsonVariant record, unsigned line, unsigned column) {
-    record.line = line;
-    record.column = column;
+inline void Parser::annotate(JsonVariant *element, unsigned line, unsigned column) {
+    element->line = line;
+    element->column = column;
     if (source_) {
-        record.source = json_source_ref(source_);
+        element->source = json_source_ref(source_);
         if (source_->max_line < line)
             source_->max_line = line;
         if (source_->max_column < column)
             source_->max_column = column;
     }
     if (sensitive_)
-        (record.is_reference ? *record.reference : record).sensitive = true;
-    return stack_.add(record);
+        (element->is_reference ? *element->reference : *element).sensitive = true;
 }
 
 int parse(const char **text, const char *source_name, JsonParseFlags flags, bool whole_text,

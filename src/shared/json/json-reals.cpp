@@ -79,9 +79,24 @@ template <typename Action> auto in_c_locale(Action action) {
     return result;
 }
 
+// "00" to "99".
+struct DigitPairs {
+    char text[200];
+    consteval DigitPairs() {
+        for (int i = 0; i < 100; i++) {
+            text[2 * i] = static_cast<char>('0' + i / 10);
+            text[2 * i + 1] = static_cast<char>('0' + i % 10);
+        }
+    }
+};
+constexpr DigitPairs digit_pairs;
+
 char *write_digits(char *out, uint64_t number, int n_digits) {
-    for (int i = n_digits; i-- > 0; number /= 10)
-        out[i] = static_cast<char>('0' + number % 10);
+    int i = n_digits;
+    for (; i > 1; i -= 2, number /= 100)
+        memcpy(out + i - 2, digit_pairs.text + number % 100 * 2, 2);
+    if (i > 0)
+        *out = static_cast<char>('0' + number);
     return out + n_digits;
 }
 
@@ -122,12 +137,15 @@ char *json_write_real(char *out, double value) {
             return start + in_c_locale([&] { return snprintf(start, JSON_REAL_TEXT_MAX, "%.21e", value); });
     }
 
-    char first_digits[11];
-    write_digits(first_digits, static_cast<uint64_t>(digits / half), 11);
-    *out++ = first_digits[0];
-    *out++ = '.';
-    memcpy(out, first_digits + 1, 10);
-    out = write_digits(out + 10, static_cast<uint64_t>(digits % half), 11);
+    // Short runs of digits don't wait for each other. The first digit moves before the point.
+    const uint64_t high = static_cast<uint64_t>(digits / half), low = static_cast<uint64_t>(digits % half);
+    char *end = write_digits(out + 1, high / 1'000'000, 5);
+    end = write_digits(end, high % 1'000'000, 6);
+    end = write_digits(end, low / 1'000'000, 5);
+    end = write_digits(end, low % 1'000'000, 6);
+    out[0] = out[1];
+    out[1] = '.';
+    out = end;
     *out++ = 'e';
     *out++ = exponent < 0 ? '-' : '+';
     if (exponent < 0)

@@ -22,9 +22,10 @@ struct JsonLevel {
     JsonExpect expect = EXPECT_TOPLEVEL;
     unsigned line_before = 0, column_before = 0; // of the opening bracket
     size_t n_suppress = 0;                       // how many items are still to be left out, SIZE_MAX: all
-    size_t first = 0;                            // where its elements begin
+    size_t first = 0;                            // where its elements begin; 0: outside of all containers
 };
 
+// A record for each open container is followed by those of its elements, as in a finished one.
 class JsonStack {
 public:
     JsonStack() = default;
@@ -34,31 +35,40 @@ public:
     JsonLevel level; // the innermost one
 
     // Goes into a container. -ELNRNG: no valid value is nested as deeply.
-    int open(const JsonLevel &container);
-    // Adds an element to the innermost container, which takes over what the record holds; a failure releases
-    // it.
-    int add(const JsonVariant &record) {
-        if (n_ == capacity_) [[unlikely]]
-            if (const int r = grow(); r < 0) {
-                release_copy(record);
-                return r;
-            }
-        secret_ |= record.sensitive;
-        elements_[n_++] = record;
-        return 0;
+    int open(JsonVariantType type, const JsonLevel &container);
+    // Ends it: the finished container is an element of the one around it.
+    int close(JsonVariant **ret_element);
+    // Leaves it and forgets it.
+    void drop();
+
+    // Where the next element of the innermost container is to be written; NULL when memory is short.
+    JsonVariant *place() {
+        if (level.first == 0)
+            return &top_;
+        return n_ < capacity_ || grow() ? elements_ + n_ : nullptr;
     }
-    static void release_copy(JsonVariant record) { json_record_release(&record); }
-    // Ends the innermost container and makes a record of it.
-    int close(JsonVariantType type, JsonVariant *ret);
+    // Takes it over, with what it holds.
+    void placed(JsonVariant *element) {
+        secret_ |= element->sensitive;
+        if (level.first == 0) {
+            has_top_ = true;
+            return;
+        }
+        json_container_count(elements_ + level.first - 1, element, n_ - level.first);
+        n_++;
+    }
+
     // Hands out the value when everything is closed.
     int finish(JsonVariant **ret);
 
 private:
-    int grow();
+    bool grow();
 
     JsonLevel *outer_ = nullptr;
     size_t n_outer_ = 0;
     JsonVariant *elements_ = nullptr;
     size_t n_ = 0, capacity_ = 0;
+    JsonVariant top_;
+    bool has_top_ = false;
     bool secret_ = false; // some element was one
 };

@@ -184,16 +184,14 @@ int JsonTokenizer::string() {
 // Appends to the decoded text. It may be a secret, so no copy is left behind.
 int JsonTokenizer::decode(size_t *length, const char *from, size_t n) {
     const size_t needed = *length + n;
-    if (!decoded_ || malloc_usable_size(decoded_.get()) < needed) {
-        OwnedSecret bigger(static_cast<char *>(malloc(needed < 32 ? 64 : needed * 2)));
-        if (!bigger)
-            return -ENOMEM;
+    if (needed > decoded_size_) {
+        const size_t size = needed < 32 ? 64 : needed * 2;
+        OwnedSecret bigger(TRY_NEW(static_cast<char *>(malloc(size))));
         memcpy_safe(bigger.get(), decoded_.get(), *length);
         decoded_ = static_cast<OwnedSecret &&>(bigger);
+        decoded_size_ = size;
     }
-    memcpy_safe(static_cast<char *>(expand_to_usable(decoded_.get(), malloc_usable_size(decoded_.get()))) +
-                    *length,
-                from, n);
+    memcpy(decoded_.get() + *length, from, n);
     *length = needed;
     return 0;
 }

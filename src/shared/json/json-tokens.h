@@ -45,6 +45,7 @@ private:
     const char *at_;
     const char *known_; // no NUL lies before this
     OwnedSecret decoded_;
+    size_t decoded_size_ = 0;
 };
 
 inline int JsonTokenizer::next() {

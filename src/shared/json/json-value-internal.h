@@ -70,6 +70,17 @@ inline JsonVariant *json_variant_followed(JsonVariant *v) {
 // The one handle that stands for a value: a constant where there is one.
 JsonVariant *json_variant_formalize(JsonVariant *v);
 
+// Conversions that keep the value. The range comes first: outside of it they would be undefined.
+inline bool json_real_fits_integer(double value) {
+    return value >= -0x1p63 && value < 0x1p63 && static_cast<double>(static_cast<int64_t>(value)) == value;
+}
+inline bool json_real_fits_unsigned(double value) {
+    return value >= 0 && value < 0x1p64 && static_cast<double>(static_cast<uint64_t>(value)) == value;
+}
+inline bool json_real_is_whole(double value) {
+    return json_real_fits_integer(value) || json_real_fits_unsigned(value);
+}
+
 // Records that stand for plain values.
 constexpr JsonVariant json_record(JsonVariantType type) {
     return {.type = type, .sorted = true, .normalized = true, .integer = 0};
@@ -83,16 +94,34 @@ inline JsonVariant json_record(uint64_t value) {
 inline JsonVariant json_record(bool value) {
     return {.type = JSON_VARIANT_BOOLEAN, .sorted = true, .normalized = true, .boolean = value};
 }
-JsonVariant json_record(double value); // null when it isn't finite
+// Null when the number isn't finite.
+inline JsonVariant json_record(double value) {
+    if (!__builtin_isfinite(value))
+        return json_record(JSON_VARIANT_NULL);
+    return {
+        .type = JSON_VARIANT_REAL, .sorted = true, .normalized = json_real_is_whole(value), .real = value};
+}
 // Makes a record of a text that is known to be valid; a long one is stored on the heap.
 int json_text_record(JsonVariant *ret, const char *text, size_t length);
+// A record that refers to a value, whose reference it takes over.
+JsonVariant json_reference_record(JsonVariant *v);
 // A record of any value, with a reference of its own where it needs one.
 JsonVariant json_variant_record(JsonVariant *v);
 // Gives up what a record holds.
 void json_record_release(JsonVariant *record);
 
-// Turns records into a container or a value that stands alone, which takes over what they hold.
-int json_container_new(JsonVariant **ret, JsonVariantType type, const JsonVariant *elements, size_t n);
+// Lets a container know of an element that was written into it, and of the end.
+inline void json_container_count(JsonVariant *container, JsonVariant *element, size_t index) {
+    element->is_embedded = true;
+    element->index = static_cast<unsigned>(index);
+    if (element->depth >= container->depth)
+        container->depth = static_cast<uint16_t>(element->depth + 1);
+    if (!element->normalized)
+        container->normalized = false;
+}
+int json_container_complete(JsonVariant *container); // -ELNRNG: it is nested too deeply
+
+// Makes a value that stands alone, which takes over what the record holds.
 int json_variant_from_record(JsonVariant **ret, JsonVariant *record);
 // Adds an element to an array that nobody else holds. The array moves when it has to grow.
 int json_array_take(JsonVariant **array, JsonVariant *record);

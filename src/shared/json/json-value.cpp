@@ -6,6 +6,7 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/text-escape.h"
 #include "basic/text/unicode-text.h"
+#include "fundamental/flags.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/json/json-value-internal.h"
@@ -35,13 +36,6 @@ static constexpr JsonVariantType constant_types[] = {
 
 static const char *constant_text_of(const JsonVariant *v) { return reinterpret_cast<const char *>(v) - 1; }
 
-// Conversions that keep the value. The range comes first: outside of it they would be undefined.
-static bool fits_integer(double value) {
-    return value >= -0x1p63 && value < 0x1p63 && static_cast<double>(static_cast<int64_t>(value)) == value;
-}
-static bool fits_unsigned(double value) {
-    return value >= 0 && value < 0x1p64 && static_cast<double>(static_cast<uint64_t>(value)) == value;
-}
 static bool fits_real(int64_t value) {
     const double real = static_cast<double>(value);
     return real < 0x1p63 && static_cast<int64_t>(real) == value;
@@ -87,15 +81,6 @@ void json_variant_copy_source(JsonVariant *to, JsonVariant *from) {
     to->source = json_source_ref(from->source);
 }
 
-JsonVariant json_record(double value) {
-    if (!isfinite(value))
-        return json_record(JSON_VARIANT_NULL);
-    return {.type = JSON_VARIANT_REAL,
-            .sorted = true,
-            .normalized = fits_integer(value) || fits_unsigned(value),
-            .real = value};
-}
-
 // A value that stands alone, with a text of the given length.
 static JsonVariant *text_new(const char *text, size_t length) {
     const size_t before = offsetof(JsonVariant, short_text);
@@ -113,49 +98,75 @@ static JsonVariant *text_new(const char *text, size_t length) {
     return v;
 }
 
-int json_text_record(JsonVariant *ret, const char *text, size_t length) {
-    JsonVariant record = json_record(JSON_VARIANT_STRING);
-    if (length <= JSON_SHORT_TEXT_MAX)
-        memcpy(record.short_text, text, length);
-    else {
-        record.is_reference = true;
-        record.reference = TRY_NEW(text_new(text, length));
+// The bytes of a short text as a number, which its element holds. Calls would cost more than the copy.
+static int64_t short_text(const char *text, size_t length) {
+    uint64_t bytes = 0;
+    if (length >= 4) {
+        uint32_t first, last;
+        memcpy(&first, text, 4);
+        memcpy(&last, text + length - 4, 4);
+        bytes = first | uint64_t{last} << 8 * (length - 4);
+    } else
+        for (size_t i = 0; i < length; i++)
+            bytes |= uint64_t{static_cast<uint8_t>(text[i])} << 8 * i;
+    return static_cast<int64_t>(bytes);
+}
+
+JsonVariant json_reference_record(JsonVariant *v) {
+    JsonVariant record = json_record(json_variant_type(v));
+    if (json_variant_is_regular(v)) {
+        record.depth = v->depth;
+        record.sorted = v->sorted;
+        record.normalized = v->normalized;
     }
-    *ret = record;
+    record.is_reference = true;
+    record.reference = v;
+    return record;
+}
+
+int json_text_record(JsonVariant *ret, const char *text, size_t length) {
+    if (length <= JSON_SHORT_TEXT_MAX) {
+        *ret = json_record(JSON_VARIANT_STRING);
+        ret->integer = short_text(text, length);
+        return 0;
+    }
+    *ret = json_reference_record(TRY_NEW(text_new(text, length)));
     return 0;
+}
+
+// Whether a value on the heap is too large for an element.
+static bool needs_reference(const JsonVariant *v) {
+    return v->is_container()
+               ? v->n_elements > 0
+               : v->type == JSON_VARIANT_STRING && !memchr(v->short_text, 0, sizeof(v->short_text));
 }
 
 JsonVariant json_variant_record(JsonVariant *v) {
     JsonVariant *const value = json_variant_followed(v);
-    JsonVariant record;
     if (!value)
         return json_record(JSON_VARIANT_NULL);
+
+    JsonVariant record;
     if (json_variant_is_constant_text(value)) {
         const char *text = constant_text_of(value);
-        record = json_record(JSON_VARIANT_STRING);
         const size_t length = strnlen(text, JSON_SHORT_TEXT_MAX + 1);
-        if (length <= JSON_SHORT_TEXT_MAX)
-            memcpy(record.short_text, text, length);
-        else {
-            record.is_reference = true;
-            record.reference = value;
+        record = json_reference_record(value);
+        if (length <= JSON_SHORT_TEXT_MAX) {
+            record.is_reference = false;
+            record.integer = short_text(text, length);
         }
     } else if (!json_variant_is_regular(value)) {
         record = json_record(constant_types[reinterpret_cast<uintptr_t>(value)]);
         if (value == JSON_VARIANT_CONST_TRUE)
             record.boolean = true;
-    } else {
+    } else if (needs_reference(value))
+        record = json_reference_record(json_variant_ref(value));
+    else {
         record = *value;
-        if (value->is_container() ? value->n_elements > 0
-                                  : value->type == JSON_VARIANT_STRING && !memchr(value->text(), 0, 8)) {
-            record.is_reference = true;
-            record.sensitive = false;
-            record.reference = json_variant_ref(value);
-        }
+        record.is_embedded = false;
+        record.line = record.column = 0;
+        record.source = nullptr;
     }
-    record.is_embedded = false;
-    record.line = record.column = 0;
-    record.source = nullptr;
     json_variant_copy_source(&record, v);
     return record;
 }
@@ -178,45 +189,17 @@ static const char *key_text(JsonVariant *key) {
     return json_variant_is_constant_text(key) ? constant_text_of(key) : key->text();
 }
 
-// Lets a container know of an element that was written into it.
-static int settle(JsonVariant *container, size_t index) {
-    JsonVariant *element = container->elements() + index;
-    element->is_embedded = true;
-    element->index = static_cast<unsigned>(index);
-    if (element->depth >= container->depth) {
-        if (element->depth >= JSON_DEPTH_MAX)
-            return -ELNRNG;
-        container->depth = static_cast<uint16_t>(element->depth + 1);
-    }
-    if (!element->normalized)
-        container->normalized = false;
-    return 0;
-}
-
-static int settle_all(JsonVariant *container) {
-    for (size_t i = 0; i < container->n_elements; i++)
-        TRY(settle(container, i));
+int json_container_complete(JsonVariant *container) {
+    if (container->depth > JSON_DEPTH_MAX)
+        return -ELNRNG;
     if (container->type != JSON_VARIANT_OBJECT)
         return 0;
-
     JsonVariant *key = container->elements();
     for (size_t i = 2; i < container->n_elements; i += 2, key += 2)
         if (strcmp(key_text(key), key_text(key + 2)) >= 0) {
             container->sorted = container->normalized = false;
             break;
         }
-    return 0;
-}
-
-int json_container_new(JsonVariant **ret, JsonVariantType type, const JsonVariant *elements, size_t n) {
-    JsonVariant *v = TRY_NEW(container_allocate(type, n));
-    memcpy_safe(v->elements(), elements, n * sizeof(JsonVariant));
-    const int r = settle_all(v);
-    if (r < 0) {
-        erase_and_free(v);
-        return r;
-    }
-    *ret = v;
     return 0;
 }
 
@@ -281,7 +264,9 @@ int json_array_take(JsonVariant **array, JsonVariant *record) {
 
     void *place = expand_to_usable(v, malloc_usable_size(v));
     memcpy(static_cast<char *>(place) + container_size(n), record, sizeof(JsonVariant));
-    TRY(settle(v, n));
+    if (record->depth >= JSON_DEPTH_MAX)
+        return -ELNRNG;
+    json_container_count(v, v->elements() + n, n);
     v->n_elements++;
     return 0;
 }
@@ -388,8 +373,9 @@ static int fill_container(JsonVariant **ret, JsonVariantType type, size_t n, Wri
             v->n_elements = i; // the rest was never written
             return r;
         }
+        json_container_count(v.get(), v->elements() + i, i);
     }
-    TRY(settle_all(v.get()));
+    TRY(json_container_complete(v.get()));
     *ret = v.release();
     return 0;
 }
@@ -488,10 +474,10 @@ void json_variant_unref_many(JsonVariant **array, size_t n) {
 }
 
 JsonVariantType json_variant_type(JsonVariant *v) {
-    if (json_variant_is_regular(v))
-        return v->type;
-    return json_variant_is_constant_text(v) ? JSON_VARIANT_STRING
-                                            : constant_types[reinterpret_cast<uintptr_t>(v)];
+    const uintptr_t handle = reinterpret_cast<uintptr_t>(v);
+    if (handle < ELEMENTSOF(constant_types))
+        return constant_types[handle];
+    return json_variant_is_regular(v) ? v->type : JSON_VARIANT_STRING;
 }
 
 static bool is_number(JsonVariantType type) {
@@ -512,9 +498,9 @@ bool json_variant_has_type(JsonVariant *v, JsonVariantType type) {
     if (type == JSON_VARIANT_REAL)
         return own == JSON_VARIANT_INTEGER ? fits_real(v->integer) : fits_real(v->unsigned_integer);
     if (type == JSON_VARIANT_INTEGER)
-        return own == JSON_VARIANT_REAL ? fits_integer(v->real) : v->unsigned_integer <= INT64_MAX;
+        return own == JSON_VARIANT_REAL ? json_real_fits_integer(v->real) : v->unsigned_integer <= INT64_MAX;
     if (type == JSON_VARIANT_UNSIGNED)
-        return own == JSON_VARIANT_REAL ? fits_unsigned(v->real) : v->integer >= 0;
+        return own == JSON_VARIANT_REAL ? json_real_fits_unsigned(v->real) : v->integer >= 0;
     return false;
 }
 
@@ -604,7 +590,7 @@ int64_t json_variant_integer(JsonVariant *v) {
                   v->unsigned_integer);
         return 0;
     }
-    if (fits_integer(v->real))
+    if (json_real_fits_integer(v->real))
         return static_cast<int64_t>(v->real);
     log_debug("Real %g requested as integer, and cannot be converted losslessly, returning 0.", v->real);
     return 0;
@@ -623,7 +609,7 @@ uint64_t json_variant_unsigned(JsonVariant *v) {
                   v->integer);
         return 0;
     }
-    if (fits_unsigned(v->real))
+    if (json_real_fits_unsigned(v->real))
         return static_cast<uint64_t>(v->real);
     log_debug("Real %g requested as unsigned integer, and cannot be converted losslessly, returning 0.",
               v->real);

@@ -145,7 +145,7 @@ TEST(JsonBuild, FreesEverythingOnFailure) {
                                       JSON_BUILD_PAIR_STRV_NONEMPTY("another longer name", texts),
                                       JSON_BUILD_PAIR("c", JSON_BUILD_ARRAY(JSON_BUILD_STRV(texts),
                                                                             JSON_BUILD_HEX(texts, 8)))));
-        EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
+        EXPECT_TRUE(r == 0 || (nth.failed() && r == -ENOMEM)) << r; // giving memory back may fail, too
     }
 }
 

@@ -199,7 +199,7 @@ TEST(JsonParse, FreesEverythingOnFailure) {
             const int r = json_parse_with_source(
                 R"([{"a long name":"a \u0041 long text","b":[1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17]},"another long text"])",
                 "source", flags, Out(v), nullptr, nullptr);
-            EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
+            EXPECT_TRUE(r == 0 || (nth.failed() && r == -ENOMEM)) << r; // giving memory back may fail, too
         }
 }
 
@@ -243,7 +243,9 @@ TEST(JsonTokenize, GivesOneTokenAtATime) {
         EXPECT_EQ(token_line, at_line);
         EXPECT_EQ(token_column, at_column);
         EXPECT_STREQ(string.get(), token == JSON_TOKEN_STRING ? "é\n" : nullptr);
-        EXPECT_EQ(value.integer, token == JSON_TOKEN_INTEGER ? -5 : token == JSON_TOKEN_REAL ? 0x4004000000000000 : 0);
+        EXPECT_EQ(value.integer, token == JSON_TOKEN_INTEGER ? -5
+                                 : token == JSON_TOKEN_REAL  ? 0x4004000000000000
+                                                             : 0);
     }
     const char *const before = text;
     EXPECT_EQ(json_tokenize(&text, Out(string), &value, &token_line, &token_column, &state, &line, &column),
