@@ -191,7 +191,7 @@ int JsonTokenizer::decode(size_t *length, const char *from, size_t n) {
         decoded_ = static_cast<OwnedSecret &&>(bigger);
         decoded_size_ = size;
     }
-    memcpy(decoded_.get() + *length, from, n);
+    memcpy_safe(decoded_.get() + *length, from, n);
     *length = needed;
     return 0;
 }
