@@ -1,0 +1,232 @@
+// Messages over a socket, a pair of pipes or anything else that can be read and written.
+#include "basic/log/error-names.h"
+#include "basic/net/socket-helpers.h"
+#include "libcorvane/cv-bus/bus-socket.h"
+
+constexpr size_t SOCKET_BUFFER_SIZE = 8 * 1024 * 1024;
+constexpr size_t VECTORS_MAX = 1024; // the kernel takes no more in one call
+
+int bus_socket_setup(cv_bus *bus) {
+    (void) fd_set_rcvbuf(bus->input_fd, SOCKET_BUFFER_SIZE, true);
+    const int r = fd_set_sndbuf(bus->output_fd, SOCKET_BUFFER_SIZE, true);
+    bus->message_version = 1;
+    bus->message_endian = 0;
+    return r;
+}
+
+int bus_socket_take_fd(cv_bus *bus) {
+    (void) bus_socket_setup(bus); // larger buffers are a wish
+    return bus_socket_start_auth(bus);
+}
+
+// ---- Bytes ----
+
+static bool comes_later(ssize_t n) { return n == -EAGAIN || n == -EINTR; }
+
+ssize_t bus_write_vectors(cv_bus *bus, const iovec *vectors, size_t n, const int *fds, size_t n_fds) {
+    if (!bus->prefer_writev) {
+        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int) * SCM_RIGHTS_MAX)];
+        msghdr message{};
+        message.msg_iov = const_cast<iovec *>(vectors);
+        message.msg_iovlen = n;
+        if (n_fds > 0) {
+            const size_t size = sizeof(int) * n_fds;
+            memset(control, 0, sizeof control);
+            message.msg_control = control;
+            message.msg_controllen = CMSG_SPACE(size);
+            cmsghdr *head = CMSG_FIRSTHDR(&message);
+            *head = {.cmsg_len = CMSG_LEN(size), .cmsg_level = SOL_SOCKET, .cmsg_type = SCM_RIGHTS};
+            memcpy(CMSG_DATA(head), fds, size);
+        }
+        const ssize_t written = sendmsg(bus->output_fd, &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (written >= 0)
+            return written;
+        if (errno != ENOTSOCK)
+            return comes_later(-errno) ? 0 : -errno;
+        bus->prefer_writev = true;
+    }
+    const ssize_t written = writev(bus->output_fd, vectors, static_cast<int>(n));
+    return written >= 0 ? written : comes_later(-errno) ? 0 : -errno;
+}
+
+ssize_t bus_read_bytes(cv_bus *bus, void *to, size_t size, bool want_fds) {
+    iovec vector{to, size};
+    if (!bus->prefer_readv) {
+        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int) * BUS_PENDING_FDS_MAX)];
+        msghdr message{};
+        message.msg_iov = &vector;
+        message.msg_iovlen = 1;
+        message.msg_control = control;
+        message.msg_controllen = sizeof control;
+        const ssize_t n = recvmsg_safe(bus->input_fd, &message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC);
+        if (n != -ENOTSOCK) {
+            if (comes_later(n))
+                return 0;
+            if (n < 0)
+                return n;
+            if (n == 0) {
+                cmsg_close_all(&message);
+                return -ECONNRESET;
+            }
+            for (cmsghdr *head = CMSG_FIRSTHDR(&message); head; head = CMSG_NXTHDR(&message, head)) {
+                if (head->cmsg_level != SOL_SOCKET || head->cmsg_type != SCM_RIGHTS) {
+                    log_debug("Got unexpected auxiliary data with level=%d and type=%d", head->cmsg_level,
+                              head->cmsg_type);
+                    continue;
+                }
+                const size_t count = (head->cmsg_len - CMSG_LEN(0)) / sizeof(int);
+                const int r = !want_fds                                      ? -EIO // nobody agreed to that
+                              : bus->n_fds + count > BUS_PENDING_FDS_MAX     ? -EXFULL
+                              : greedy_realloc(bus->fds, bus->n_fds + count) ? 0
+                                                                             : -ENOMEM;
+                if (r < 0) {
+                    cmsg_close_all(&message);
+                    return r;
+                }
+                int fds[BUS_PENDING_FDS_MAX];
+                memcpy(fds, CMSG_DATA(head), count * sizeof(int));
+                for (size_t i = 0; i < count; ++i)
+                    bus->fds[bus->n_fds++] = fd_move_above_stdio(fds[i]);
+            }
+            return n;
+        }
+        bus->prefer_readv = true;
+    }
+    const ssize_t n = readv(bus->input_fd, &vector, 1);
+    if (n < 0)
+        return comes_later(-errno) ? 0 : -errno;
+    return n == 0 ? -ECONNRESET : n;
+}
+
+// ---- Writing ----
+
+// The header and the parts of the body, built once for each message.
+static int prepare_vectors(cv_bus_message *m) {
+    check(m->sealed);
+    if (m->n_iovec > 0)
+        return 0;
+    struct iovec *vectors = m->iovec_fixed;
+    if (m->n_body_parts >= ELEMENTSOF(m->iovec_fixed)) {
+        vectors = allocate<struct iovec>(m->n_body_parts + 1);
+        if (!vectors) {
+            m->poisoned = true;
+            return -ENOMEM;
+        }
+    }
+    m->iovec = vectors;
+    vectors[0] = {m->header, bus_message_header_size(m)};
+    BusBodyPart *part = &m->body;
+    for (unsigned i = 0; i < m->n_body_parts; ++i, part = part->next) {
+        const int r = bus_body_part_map(part);
+        if (r < 0) {
+            m->poisoned = true;
+            return r;
+        }
+        vectors[i + 1] = {part->data, part->size};
+    }
+    m->n_iovec = m->n_body_parts + 1;
+    return 0;
+}
+
+int bus_socket_write_message(cv_bus *bus, cv_bus_message *m, size_t *index) {
+    check(IN_SET(bus->state, BUS_HELLO, BUS_RUNNING));
+    if (*index >= bus_message_size(m))
+        return 0;
+    TRY(prepare_vectors(m));
+    // From the first byte that isn't written yet.
+    size_t skipped = *index;
+    unsigned first = 0;
+    while (skipped >= m->iovec[first].iov_len)
+        skipped -= m->iovec[first++].iov_len;
+    struct iovec vectors[VECTORS_MAX];
+    const size_t n = m->n_iovec - first < VECTORS_MAX ? m->n_iovec - first : VECTORS_MAX;
+    memcpy(vectors, m->iovec + first, n * sizeof *vectors);
+    vectors[0].iov_base = static_cast<char *>(vectors[0].iov_base) + skipped;
+    vectors[0].iov_len -= skipped;
+
+    // Descriptors travel with the first byte.
+    const ssize_t written = bus_write_vectors(bus, vectors, n, m->fds, *index == 0 ? m->n_fds : 0);
+    if (written <= 0)
+        return static_cast<int>(written);
+    *index += static_cast<size_t>(written);
+    return 1;
+}
+
+// ---- Reading ----
+
+static int bus_socket_read_message_need(cv_bus *bus, size_t *ret) {
+    if (bus->rbuffer_size < sizeof(BusHeader)) {
+        *ret = sizeof(BusHeader) + 8;
+        return 0;
+    }
+    const auto *header = static_cast<const BusHeader *>(bus->rbuffer);
+    if (!IN_SET(header->endian, BUS_LITTLE_ENDIAN, BUS_BIG_ENDIAN))
+        return -EBADMSG;
+    const bool swapped = header->endian == BUS_BIG_ENDIAN;
+    const uint64_t fields = swapped ? bswap_32(header->fields_size) : header->fields_size;
+    const uint64_t body = swapped ? bswap_32(header->body_size) : header->body_size;
+    const uint64_t size = sizeof(BusHeader) + align8(fields) + body;
+    if (size >= BUS_MESSAGE_SIZE_MAX)
+        return -ENOBUFS;
+    *ret = size;
+    return 0;
+}
+
+bool bus_socket_has_whole_message(cv_bus *bus) {
+    size_t need;
+    // A damaged header is work, too.
+    return bus->rbuffer_size >= sizeof(BusHeader) &&
+           (bus_socket_read_message_need(bus, &need) < 0 || bus->rbuffer_size >= need);
+}
+
+static int bus_socket_make_message(cv_bus *bus, size_t size) {
+    TRY(bus_rqueue_make_room(bus));
+    // Only right after the authentication there can be more than one message.
+    void *rest = nullptr;
+    if (bus->rbuffer_size > size) {
+        rest = memdup(static_cast<char *>(bus->rbuffer) + size, bus->rbuffer_size - size);
+        if (!rest)
+            return -ENOMEM;
+    }
+    OwnedMessage m;
+    const int r = bus_message_from_malloc(bus, bus->rbuffer, size, bus->fds, bus->n_fds, nullptr, Out(m));
+    if (r == -EBADMSG) {
+        log_debug("Received invalid message from connection %s, dropping.", or_none(bus->description));
+        free(bus->rbuffer);
+        close_many_and_free(bus->fds, bus->n_fds);
+    } else if (r < 0) {
+        free(rest);
+        return r;
+    }
+    bus->rbuffer = rest;
+    bus->rbuffer_size -= size;
+    bus->fds = nullptr;
+    bus->n_fds = 0;
+    if (m) {
+        m->read_counter = ++bus->read_counter;
+        bus->rqueue.append(bus_message_ref_queued(m.get(), bus));
+    }
+    return 1;
+}
+
+int bus_socket_read_message(cv_bus *bus) {
+    check(IN_SET(bus->state, BUS_HELLO, BUS_RUNNING));
+    size_t need;
+    TRY(bus_socket_read_message_need(bus, &need));
+    if (bus->rbuffer_size < need) {
+        void *grown = realloc(bus->rbuffer, need);
+        if (!grown)
+            return -ENOMEM;
+        bus->rbuffer = grown;
+        // Never beyond this message: the descriptors that come with the next one are not ours yet.
+        const ssize_t n = bus_read_bytes(bus, static_cast<char *>(grown) + bus->rbuffer_size,
+                                         need - bus->rbuffer_size, bus->can_fds);
+        if (n <= 0)
+            return static_cast<int>(n);
+        bus->rbuffer_size += static_cast<size_t>(n);
+        TRY(bus_socket_read_message_need(bus, &need));
+        if (bus->rbuffer_size < need)
+            return 1;
+    }
+    return bus_socket_make_message(bus, need);
+}

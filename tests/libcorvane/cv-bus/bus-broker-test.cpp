@@ -1,0 +1,230 @@
+// With a real broker and its client on the other side.
+#include "libcorvane/cv-bus/bus-slot.h"
+#include "libcorvane/cv-bus/cv-bus-vtable.h"
+#include "tests/libcorvane/cv-bus/bus-pair.h"
+#include "tests/support/isolated-case.h"
+#include "tests/support/private-bus.h"
+
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+class Broker : public testing::Test {
+protected:
+    PrivateBus broker;
+
+    void SetUp() override {
+        if (!broker.runs())
+            GTEST_SKIP() << "no message broker is installed";
+    }
+    PlainBus connect(const char *description = nullptr) {
+        PlainBus bus;
+        EXPECT_EQ(cv_bus_new(Out(bus)), 0);
+        EXPECT_EQ(cv_bus_set_address(bus.get(), broker.address().c_str()), 0);
+        EXPECT_EQ(cv_bus_set_bus_client(bus.get(), true), 0);
+        EXPECT_EQ(cv_bus_set_description(bus.get(), description), 0);
+        EXPECT_GE(cv_bus_start(bus.get()), 0);
+        EXPECT_EQ(bus_ensure_running(bus.get()), 1);
+        return bus;
+    }
+    // The broker's own client, while the connection goes on working.
+    std::string send(cv_bus *bus, const std::string &arguments) {
+        std::string output;
+        std::thread client([&] {
+            FILE *f = popen(("DBUS_SESSION_BUS_ADDRESS=" + broker.address() + " dbus-send --session " + arguments + " 2>&1").c_str(), "re");
+            char line[1024];
+            while (fgets(line, sizeof line, f))
+                output += line;
+            pclose(f);
+            done = true;
+        });
+        while (!done)
+            work(bus);
+        client.join();
+        done = false;
+        return output;
+    }
+    static void work(cv_bus *bus, usec_t wait = 20 * USEC_PER_MSEC) {
+        while (cv_bus_process(bus, nullptr) > 0)
+            ;
+        (void) cv_bus_wait(bus, wait);
+    }
+    std::atomic<bool> done = false;
+};
+
+TEST_F(Broker, NamesAndWhoOwnsThem) {
+    const PlainBus a = connect("first_one"), b = connect();
+    const char *unique;
+    ASSERT_EQ(cv_bus_get_unique_name(a.get(), &unique), 0);
+    EXPECT_EQ(*unique, ':');
+    const struct {
+        cv_bus *bus;
+        uint64_t flags;
+        int result;
+    } requests[] = {
+        {a.get(), 0, 1},
+        {a.get(), 0, -EALREADY},
+        {b.get(), 0, -EEXIST},
+        {b.get(), CV_BUS_NAME_QUEUE, 0},
+        {a.get(), CV_BUS_NAME_ALLOW_REPLACEMENT, -EALREADY},
+        {b.get(), CV_BUS_NAME_REPLACE_EXISTING, 1},
+        {b.get(), 8, -EINVAL},
+    };
+    for (const auto &[bus, flags, result] : requests)
+        EXPECT_EQ(cv_bus_request_name(bus, "test.Name", flags), result) << flags;
+    for (const char *reserved : {":1.1", "org.freedesktop.DBus", "org.freedesktop.DBus.Local", "x"})
+        EXPECT_EQ(cv_bus_request_name(a.get(), reserved, 0), -EINVAL) << reserved;
+    EXPECT_EQ(cv_bus_release_name(a.get(), "test.Name"), -EADDRINUSE);
+    EXPECT_EQ(cv_bus_release_name(b.get(), "test.Name"), 0);
+    EXPECT_EQ(cv_bus_release_name(b.get(), "test.Name"), -ESRCH);
+
+    ASSERT_EQ(cv_bus_request_name(a.get(), "test.Name", 0), 1);
+    OwnedStrings names;
+    ASSERT_EQ(cv_bus_list_names(b.get(), Out(names), nullptr), 0);
+    EXPECT_TRUE(strv_contains(names.get(), "test.Name") && strv_contains(names.get(), unique));
+
+    OwnedCreds creds;
+    pid_t pid;
+    uid_t uid;
+    const char *text;
+    ASSERT_EQ(cv_bus_get_name_creds(b.get(), "test.Name", CV_BUS_CREDS_PID | CV_BUS_CREDS_EUID | CV_BUS_CREDS_UNIQUE_NAME, Out(creds)), 0);
+    EXPECT_EQ(cv_bus_creds_get_pid(creds.get(), &pid), 0);
+    EXPECT_EQ(pid, getpid());
+    EXPECT_EQ(cv_bus_creds_get_euid(creds.get(), &uid), 0);
+    EXPECT_EQ(uid, geteuid());
+    EXPECT_EQ(cv_bus_creds_get_unique_name(creds.get(), &text), 0);
+    EXPECT_STREQ(text, unique);
+    EXPECT_EQ(cv_bus_get_name_creds(b.get(), "test.Nobody", 0, nullptr), -ENXIO);
+    ASSERT_EQ(cv_bus_get_name_creds(b.get(), "org.freedesktop.DBus", CV_BUS_CREDS_PID, Out(creds)), 0);
+    EXPECT_EQ(cv_bus_creds_get_pid(creds.get(), &pid), 0);
+    EXPECT_EQ(pid, broker.pid());
+    cv_id128_t id, own;
+    EXPECT_EQ(cv_bus_get_name_machine_id(a.get(), unique, &id), 0);
+    EXPECT_EQ(cv_id128_get_machine(&own), 0);
+    EXPECT_TRUE(cv_id128_equal(id, own));
+}
+
+int echo(cv_bus_message *m, void *, cv_bus_error *) {
+    OwnedMessage reply;
+    TRY(cv_bus_message_new_method_return(m, Out(reply)));
+    TRY(cv_bus_message_copy(reply.get(), m, true));
+    return cv_bus_message_send(reply.get());
+}
+
+TEST_F(Broker, AForeignClientGetsItsValuesBack) {
+    const PlainBus bus = connect();
+    ASSERT_EQ(cv_bus_request_name(bus.get(), "test.Echo", 0), 1);
+    ASSERT_EQ(cv_bus_add_object(bus.get(), nullptr, "/", echo, nullptr), 0);
+    const std::string answer =
+        send(bus.get(), "--print-reply --dest=test.Echo / x.Y.Z string:text int32:-5 double:2.5 array:string:a,b "
+                        "dict:string:uint32:one,1,two,2 variant:objpath:/p boolean:true byte:7 uint64:8");
+    for (const char *part : {"string \"text\"", "int32 -5", "double 2.5", "string \"b\"", "uint32 2",
+                             "variant       object path \"/p\"", "boolean true", "byte 7", "uint64 8"})
+        EXPECT_NE(answer.find(part), std::string::npos) << part << "\n" << answer;
+    EXPECT_NE(send(bus.get(), "--print-reply --dest=test.Echo /none x.Y.Z").find("UnknownObject"), std::string::npos);
+}
+
+// The broker lets clients send signals that look like its own. A tracker must not believe them.
+TEST_F(Broker, TracksClientsUntilTheyAreReallyGone) {
+    const PlainBus bus = connect();
+    PlainBus client = connect();
+    const char *name, *own;
+    ASSERT_EQ(cv_bus_get_unique_name(client.get(), &name), 0);
+    ASSERT_EQ(cv_bus_get_unique_name(bus.get(), &own), 0);
+    int empty = 0;
+    OwnedTrack track;
+    ASSERT_EQ(cv_bus_track_new(bus.get(), Out(track),
+                               [](cv_bus_track *, void *userdata) {
+                                   ++*static_cast<int *>(userdata);
+                                   return 1;
+                               },
+                               &empty),
+              0);
+    EXPECT_EQ(cv_bus_track_set_recursive(track.get(), true), 0);
+    EXPECT_EQ(cv_bus_track_add_name(track.get(), "test.Nobody"), -ENXIO);
+    EXPECT_EQ(cv_bus_track_add_name(track.get(), name), 1);
+    EXPECT_EQ(cv_bus_track_add_name(track.get(), name), 0);
+    EXPECT_EQ(cv_bus_track_count_name(track.get(), name), 2);
+    EXPECT_EQ(cv_bus_track_set_recursive(track.get(), false), -EBUSY);
+    EXPECT_EQ(cv_bus_track_contains(track.get(), name), name);
+    EXPECT_STREQ(cv_bus_track_first(track.get()), name);
+    EXPECT_EQ(cv_bus_track_next(track.get()), nullptr);
+
+    (void) send(bus.get(), std::string("--type=signal --dest=") + own + " /org/freedesktop/DBus org.freedesktop.DBus.NameOwnerChanged string:" +
+                               name + " string:" + name + " string:");
+    work(bus.get());
+    EXPECT_EQ(cv_bus_track_count(track.get()), 1u);
+    EXPECT_EQ(empty, 0);
+
+    client.reset();
+    for (int i = 0; i < 50 && empty == 0; ++i)
+        work(bus.get());
+    EXPECT_EQ(cv_bus_track_count(track.get()), 0u);
+    EXPECT_EQ(empty, 1);
+}
+
+TEST_F(Broker, EndsInTheMiddleOfACall) {
+    const PlainBus bus = connect();
+    std::string seen;
+    const cv_bus_message_handler note = [](cv_bus_message *m, void *userdata, cv_bus_error *) {
+        const cv_bus_error *error = cv_bus_message_get_error(m);
+        *static_cast<std::string *>(userdata) += std::string(error ? error->message : cv_bus_message_get_member(m)) + ";";
+        return 0;
+    };
+    ASSERT_EQ(cv_bus_match_signal(bus.get(), nullptr, nullptr, nullptr, BUS_LOCAL_NAME, nullptr, note, &seen), 0);
+    OwnedTrack track;
+    ASSERT_EQ(cv_bus_track_new(bus.get(), Out(track),
+                               [](cv_bus_track *, void *userdata) {
+                                   *static_cast<std::string *>(userdata) += "track;";
+                                   return 1;
+                               },
+                               &seen),
+              0);
+    const PlainBus sleeper = connect(); // never answers
+    const char *name;
+    ASSERT_EQ(cv_bus_get_unique_name(sleeper.get(), &name), 0);
+    ASSERT_EQ(cv_bus_track_add_name(track.get(), name), 1);
+    ASSERT_EQ(cv_bus_call_method_async(bus.get(), nullptr, name, "/", "x.Y", "Z", note, &seen, nullptr), 1);
+    work(bus.get(), 0);
+    OwnedEvent loop;
+    ASSERT_EQ(cv_event_new(Out(loop)), 0);
+    ASSERT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), 0);
+    EXPECT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), -EBUSY);
+    ASSERT_EQ(cv_bus_set_exit_on_disconnect(bus.get(), true), 0);
+    broker.stop();
+    EXPECT_EQ(cv_event_loop(loop.get()), EXIT_FAILURE);
+    EXPECT_EQ(seen, "Connection terminated;track;Disconnected;");
+}
+
+TEST_F(Broker, ACallToOneselfAndSharedConnections) {
+    const PlainBus bus = connect();
+    const char *name;
+    ASSERT_EQ(cv_bus_get_unique_name(bus.get(), &name), 0);
+    EXPECT_EQ(cv_bus_call_method(bus.get(), name, "/", "x.Y", "Z", nullptr, nullptr, nullptr), -ELOOP);
+
+    run_in_child([&] {
+        setenv("DBUS_SYSTEM_BUS_ADDRESS", broker.address().c_str(), true);
+        setenv("DBUS_STARTER_BUS_TYPE", "system", true);
+        EXPECT_EQ(cv_bus_is_open(CV_BUS_DEFAULT), -ENOPKG);
+        cv_bus *first, *second;
+        ASSERT_EQ(cv_bus_default_system(&first), 1);
+        ASSERT_EQ(cv_bus_default(&second), 0);
+        EXPECT_EQ(first, second);
+        std::thread([&] {
+            cv_bus *other;
+            EXPECT_EQ(cv_bus_default_system(&other), 1);
+            EXPECT_NE(other, first);
+            cv_bus_flush_close_unref(other);
+        }).join();
+        const char *unique;
+        EXPECT_EQ(cv_bus_get_unique_name(CV_BUS_DEFAULT, &unique), 0);
+        cv_bus_default_flush_close();
+        cv_bus_unref(first);
+        cv_bus_unref(second);
+        EXPECT_EQ(cv_bus_default_system(nullptr), 0);
+    });
+}
+
+} // namespace
