@@ -186,6 +186,11 @@ TEST(ConfigValues, Texts) {
         {config_parse_ifname, "", nullptr},
         {config_parse_ifname, "bad/name", old,
          "Interface name is not valid or too long, ignoring assignment: bad/name"},
+        {config_parse_hostname, "", nullptr},
+        {config_parse_hostname, "a_b", old, "Specified invalid hostname, ignoring assignment: a_b"},
+        {config_parse_hostname, "a.b", "a.b"},
+        {config_parse_dns_name, "a_b.c", "a_b.c"},
+        {config_parse_dns_name, "a..b", old, "Specified invalid DNS domain name, ignoring assignment: a..b"},
     };
     for (const auto &[parser, value, result, message, ltype] : cases) {
         OwnedString target = copy_text(old);
