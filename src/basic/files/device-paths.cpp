@@ -4,6 +4,7 @@
 #include "basic/numbers/number-parse.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/unicode-text.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 
@@ -78,6 +79,31 @@ int device_path_parse_major_minor(const char *path, mode_t *ret_mode, dev_t *ret
         *ret_mode = mode;
     if (ret_device)
         *ret_device = device;
+    return 0;
+}
+
+static bool fits_devnode_name(char c) { return is_digit(c) || is_letter(c) || (c && strchr("#+-.:=@_", c)); }
+
+int encode_devnode_name(const char *text, char *buffer, size_t size) {
+    if (!text || !buffer)
+        return -EINVAL;
+    char *out = buffer, *const end = buffer + size;
+    for (const char *at = text; *at;) {
+        const int length = utf8_encoded_valid_unichar(at, SIZE_MAX);
+        const bool keep = length > 1 || fits_devnode_name(*at);
+        const size_t from = length > 1 ? static_cast<size_t>(length) : 1, to = keep ? from : 4;
+        if (static_cast<size_t>(end - out) <= to)
+            return -EINVAL;
+        if (keep)
+            memcpy(out, at, to);
+        else
+            snprintf(out, to + 1, "\\x%02x", static_cast<unsigned char>(*at));
+        out += to;
+        at += from;
+    }
+    if (out == end)
+        return -EINVAL;
+    *out = 0;
     return 0;
 }
 

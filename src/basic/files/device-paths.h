@@ -2,6 +2,7 @@
 // Device numbers as texts and as paths below /dev.
 #include "fundamental/api.h"
 
+#include <stddef.h>
 #include <sys/types.h>
 
 CV_API_BEGIN
@@ -10,6 +11,9 @@ int device_path_make_major_minor(mode_t mode, dev_t device, char **ret);
 int device_path_make_inaccessible(mode_t mode, char **ret);
 int device_path_make_canonical(mode_t mode, dev_t device, char **ret);
 int device_path_parse_major_minor(const char *path, mode_t *ret_mode, dev_t *ret_device);
+
+// Writes a text so that it can be the name of a link below /dev. -EINVAL: the buffer is too small.
+int encode_devnode_name(const char *text, char *buffer, size_t size);
 
 bool is_device_path(const char *path);
 bool valid_device_node_path(const char *path);
