@@ -1,0 +1,291 @@
+// Which state a unit file is in: what the file is, and which links of which directories lead to it.
+#include "shared/install/unit-enablement-internal.h"
+
+#include "basic/files/directory-entries.h"
+#include "basic/files/link-targets.h"
+#include "basic/io/streams.h"
+#include "basic/log/log.h"
+#include "basic/text/paths.h"
+#include "basic/text/text-edit.h"
+#include "basic/units/unit-names.h"
+#include "fundamental/result.h"
+
+#include <fnmatch.h>
+
+static constexpr NameTable<UnitFileState, _UNIT_FILE_STATE_MAX> states{{
+    {UNIT_FILE_ENABLED, "enabled"},
+    {UNIT_FILE_ENABLED_RUNTIME, "enabled-runtime"},
+    {UNIT_FILE_LINKED, "linked"},
+    {UNIT_FILE_LINKED_RUNTIME, "linked-runtime"},
+    {UNIT_FILE_ALIAS, "alias"},
+    {UNIT_FILE_MASKED, "masked"},
+    {UNIT_FILE_MASKED_RUNTIME, "masked-runtime"},
+    {UNIT_FILE_STATIC, "static"},
+    {UNIT_FILE_DISABLED, "disabled"},
+    {UNIT_FILE_INDIRECT, "indirect"},
+    {UNIT_FILE_GENERATED, "generated"},
+    {UNIT_FILE_TRANSIENT, "transient"},
+    {UNIT_FILE_BAD, "bad"},
+}};
+DEFINE_NAMES(unit_file_state, UnitFileState, states);
+
+int next_visible_entry(DIR *directory, const struct dirent **ret) {
+    do {
+        errno = 0;
+        *ret = readdir_ensure_type(directory);
+        if (!*ret)
+            return -errno;
+    } while (hidden_or_backup_file((*ret)->d_name));
+    return 1;
+}
+
+namespace {
+
+// Which links count. A unit is enabled by those that its [Install] section asks for, and indirectly by any
+// others.
+struct LinkSearch {
+    const InstallInfo *info;
+    bool only_own_names;
+    bool ignore_same_name; // below the unit's own directory its namesakes mean nothing
+};
+
+} // namespace
+
+// Whether the name is one of those that enabling the unit gives to its links.
+static int is_own_name(const InstallInfo *info, const char *name) {
+    if (streq(name, info->name) || strv_contains(info->aliases, name))
+        return true;
+    OwnedString default_name;
+    const int r = install_info_default_name(info, Out(default_name));
+    return r == -EINVAL ? 0 : r < 0 ? r : streq(name, default_name.get());
+}
+
+// A directory of dependencies, such as "boot.target.wants": the names of the links say which units are meant.
+static int find_dependency_link(DIR *directory, const LinkSearch *search) {
+    const struct dirent *entry;
+    while (TRY(next_visible_entry(directory, &entry)) > 0) {
+        if (entry->d_type != DT_LNK)
+            continue;
+        bool matches = streq(entry->d_name, search->info->name);
+        if (!matches) {
+            OwnedString template_name;
+            const int r = unit_name_template(entry->d_name, Out(template_name));
+            if (r < 0 && r != -EINVAL)
+                return r;
+            matches = r >= 0 && streq(template_name.get(), search->info->name);
+        }
+        if (matches && (!search->only_own_names || TRY(is_own_name(search->info, entry->d_name)) > 0))
+            return true;
+    }
+    return false;
+}
+
+// A directory of unit files: links lead to the unit by their name or by their target.
+static int find_unit_link(DIR *directory, const LinkSearch *search, bool *ret_same_name_link) {
+    const struct dirent *entry;
+    int first_error = 0;
+    while (TRY(next_visible_entry(directory, &entry)) > 0) {
+        if (entry->d_type != DT_LNK)
+            continue;
+        OwnedString target;
+        const int r = readlinkat_malloc(dirfd(directory), entry->d_name, Out(target));
+        if (r < 0) {
+            if (r != -ENOENT && first_error == 0)
+                first_error = r;
+            continue;
+        }
+        const bool by_target = streq(last_path_component(target.get()), search->info->name),
+                   by_name = !search->ignore_same_name && streq(entry->d_name, search->info->name);
+        if (by_target && by_name) // the unit file itself, linked from elsewhere
+            *ret_same_name_link = true;
+        else if ((by_target || by_name) &&
+                 (!search->only_own_names || TRY(is_own_name(search->info, entry->d_name)) > 0))
+            return true;
+    }
+    return first_error;
+}
+
+static bool is_dependency_directory(const struct dirent *entry) {
+    const char *suffix = strrchr(entry->d_name, '.');
+    return entry->d_type == DT_DIR && suffix && streq_any(suffix, ".wants", ".requires", ".upholds");
+}
+
+static int find_links_in_directory(const char *path, const LinkSearch *search, bool *ret_same_name_link) {
+    const OwnedDirectory directory(opendir(path));
+    if (!directory)
+        return IN_SET(errno, ENOENT, ENOTDIR, EACCES) ? 0 : -errno;
+    const struct dirent *entry;
+    while (TRY(next_visible_entry(directory.get(), &entry)) > 0) {
+        if (!is_dependency_directory(entry))
+            continue;
+        const OwnedDirectory dependencies(xopendirat(dirfd(directory.get()), entry->d_name, O_NOFOLLOW));
+        if (!dependencies) {
+            (void) log_error_errno(
+                errno, "Failed to open directory \"%s/%s\" while scanning for symlinks, ignoring: %m", path,
+                entry->d_name);
+            continue;
+        }
+        const int r = find_dependency_link(dependencies.get(), search);
+        if (r > 0)
+            return r;
+        if (r < 0)
+            (void) log_debug_errno(r, "Failed to look up symlinks in \"%s/%s\": %m", path, entry->d_name);
+    }
+    rewinddir(directory.get());
+    return find_unit_link(directory.get(), search, ret_same_name_link);
+}
+
+// 1 with a state when any link leads to the unit, 0 otherwise.
+static int find_links_in_scope(RuntimeScope scope, const LookupPaths *paths, const InstallInfo *info,
+                               bool only_own_names, UnitFileState *ret) {
+    bool enabled_in_runtime = false, enabled_elsewhere = false, linked = false, linked_in_runtime = false;
+    LinkSearch search = {info, only_own_names, false};
+    for (const char *directory : each_string(paths->search_path)) {
+        bool same_name_link = false;
+        const int r = TRY(find_links_in_directory(directory, &search, &same_name_link));
+        const bool is_config = paths->persistent_config && path_equal(directory, paths->persistent_config),
+                   is_runtime = path_is_runtime(paths, directory, false);
+        if (r > 0) {
+            if (is_config || (scope == RUNTIME_SCOPE_USER && path_is_user_config_dir(directory))) {
+                *ret = UNIT_FILE_ENABLED;
+                return 1;
+            }
+            (is_runtime ? enabled_in_runtime : enabled_elsewhere) = true;
+        } else if (same_name_link) {
+            linked |= is_config;
+            linked_in_runtime |= !is_config && is_runtime;
+        }
+        search.ignore_same_name |= path_startswith(info->path, directory) != nullptr;
+    }
+    if (enabled_in_runtime)
+        *ret = UNIT_FILE_ENABLED_RUNTIME;
+    else if (enabled_elsewhere && unit_name_is_valid(info->name, UNIT_NAME_INSTANCE))
+        *ret = UNIT_FILE_STATIC; // the vendor enabled it, and nobody can disable it
+    else if (linked)
+        *ret = UNIT_FILE_LINKED;
+    else if (linked_in_runtime)
+        *ret = UNIT_FILE_LINKED_RUNTIME;
+    else
+        return 0;
+    return 1;
+}
+
+static int state_of(RuntimeScope scope, const LookupPaths *paths, const InstallInfo *info, const char *name,
+                    UnitFileState *ret) {
+    if (info->install_mode == INSTALL_MODE_MASKED) {
+        *ret = path_is_runtime(paths, info->path, true) ? UNIT_FILE_MASKED_RUNTIME : UNIT_FILE_MASKED;
+        return 0;
+    }
+    if (!streq(name, last_path_component(info->path)) &&
+        !unit_name_is_valid(info->name, UNIT_NAME_INSTANCE)) {
+        *ret = UNIT_FILE_ALIAS;
+        return 0;
+    }
+    if (path_is_generator(paths, info->path)) {
+        *ret = UNIT_FILE_GENERATED;
+        return 0;
+    }
+    if (path_is_transient(paths, info->path)) {
+        *ret = UNIT_FILE_TRANSIENT;
+        return 0;
+    }
+    if (TRY(find_links_in_scope(scope, paths, info, true, ret)) > 0)
+        return 0;
+    UnitFileState by_other_names;
+    if (TRY(find_links_in_scope(scope, paths, info, false, &by_other_names)) > 0)
+        *ret = UNIT_FILE_INDIRECT;
+    else
+        *ret = install_info_has_rules(info)  ? UNIT_FILE_DISABLED
+               : install_info_has_also(info) ? UNIT_FILE_INDIRECT
+                                             : UNIT_FILE_STATIC;
+    return 0;
+}
+
+int unit_file_lookup_state(RuntimeScope scope, const LookupPaths *paths, const char *name,
+                           UnitFileState *ret) {
+    check(paths && name);
+    if (!unit_name_is_valid(name, UNIT_NAME_ANY))
+        return -EINVAL;
+    InstallContext context(scope);
+    InstallInfo *info;
+    int r = install_info_discover(&context, paths, name, SEARCH_LOAD | SEARCH_FOLLOW_CONFIG_SYMLINKS, &info,
+                                  NO_CHANGES);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to discover unit %s: %m", name);
+    check(IN_SET(info->install_mode, INSTALL_MODE_REGULAR, INSTALL_MODE_MASKED));
+    log_debug("Found unit %s at %s (%s)", name, or_none(info->path),
+              info->install_mode == INSTALL_MODE_REGULAR ? "regular file" : "mask");
+    if (!ret)
+        return 0;
+    UnitFileState state;
+    TRY(state_of(scope, paths, info, name, &state));
+    *ret = state;
+    return 0;
+}
+
+int unit_file_get_state(RuntimeScope scope, const char *root_dir, const char *name, UnitFileState *ret) {
+    OwnedLookupPaths paths;
+    TRY(lookup_paths_init(&paths, scope, LookupPathsFlags{}, root_dir));
+    return unit_file_lookup_state(scope, &paths, name, ret);
+}
+
+int unit_file_exists(RuntimeScope scope, const LookupPaths *paths, const char *name) {
+    check(paths && name);
+    if (!unit_name_is_valid(name, UNIT_NAME_ANY))
+        return -EINVAL;
+    InstallContext context(scope);
+    const int r = install_info_discover(&context, paths, name, SearchFlags{}, nullptr, NO_CHANGES);
+    return r == -ENOENT ? 0 : r < 0 ? r : 1;
+}
+
+static UnitFileList *unit_file_list_free(UnitFileList *file) {
+    if (file)
+        free(file->path);
+    return destroy_object(file);
+}
+
+// The keys are the last components of the paths.
+const hash_ops unit_file_list_hash_ops_free =
+    typed_hash_ops<string_hash_func, strcmp, nullptr, unit_file_list_free>;
+
+static int add_file_to_list(RuntimeScope scope, const LookupPaths *paths, const char *directory,
+                            const char *name, Hashmap *map, char **wanted_states) {
+    UnitFileState state;
+    if (unit_file_lookup_state(scope, paths, name, &state) < 0)
+        state = UNIT_FILE_BAD;
+    if (!strv_is_empty(wanted_states) && !strv_contains(wanted_states, unit_file_state_to_string(state)))
+        return 0;
+    OwnedString path = TRY_NEW(path_join(directory, name));
+    Owned<UnitFileList, unit_file_list_free> file(make_object(UnitFileList{path.get(), state}));
+    if (!file)
+        return -ENOMEM;
+    (void) path.release();
+    TRY(hashmap_put(map, last_path_component(file->path), file.get()));
+    (void) file.release();
+    return 0;
+}
+
+int unit_file_get_list(RuntimeScope scope, const char *root_dir, Hashmap *map, char **wanted_states,
+                       char **patterns) {
+    check(map);
+    OwnedLookupPaths paths;
+    TRY(lookup_paths_init(&paths, scope, LookupPathsFlags{}, root_dir));
+    for (const char *path : each_string(paths.search_path)) {
+        const OwnedDirectory directory(opendir(path));
+        if (!directory) {
+            if (!IN_SET(errno, ENOENT, ENOTDIR, EACCES))
+                return -errno;
+            if (errno != ENOENT)
+                (void) log_debug_errno(errno, "Failed to open \"%s\": %m", path);
+            continue;
+        }
+        const struct dirent *entry;
+        while (TRY(next_visible_entry(directory.get(), &entry)) > 0)
+            if (unit_name_is_valid(entry->d_name, UNIT_NAME_ANY) && IN_SET(entry->d_type, DT_REG, DT_LNK) &&
+                (strv_is_empty(patterns) ||
+                 strv_fnmatch_full(patterns, entry->d_name, FNM_NOESCAPE, nullptr)) &&
+                !hashmap_contains(map, entry->d_name))
+                TRY(add_file_to_list(scope, &paths, path, entry->d_name, map, wanted_states));
+    }
+    return 0;
+}
