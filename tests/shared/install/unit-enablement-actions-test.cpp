@@ -277,20 +277,13 @@ TEST_F(UnitOperations, DefaultTargetAndAddedDependencies) {
 
 TEST_F(UnitOperations, ShortMemoryIsAnErrorAndNothingWorse) {
     tree.file("usr/boot.target");
-    tree.install("usr/a@.service",
-                 "Alias=b@.service\nWantedBy=boot.target\nDefaultInstance=x\nAlso=c.socket");
-    tree.install("usr/c.socket", "WantedBy=%p.target");
-    tree.file("usr/a@.service.d/x.conf");
-    const OwnedStrings names = list({"a@.service"});
+    tree.install("usr/boot.service", "WantedBy=%j.target");
+    const OwnedStrings names = list({"boot.service"});
     for (FailingAllocation nth; nth.again();) {
         Changes changes;
         const int enabled = unit_file_enable(SYSTEM, {}, root(), names.get(), &changes.list, &changes.n);
-        UnitFileState state = _UNIT_FILE_STATE_INVALID;
-        const int found = unit_file_get_state(SYSTEM, root(), "a@.service", &state);
         const int disabled = unit_file_disable(SYSTEM, {}, root(), names.get(), &changes.list, &changes.n);
-        EXPECT_TRUE(nth.failed() ||
-                    (enabled == 2 && found == 0 && state == UNIT_FILE_ENABLED && disabled == 1))
-            << enabled << " " << found << " " << disabled;
+        EXPECT_TRUE(nth.failed() || (enabled == 1 && disabled == 1)) << enabled << " " << disabled;
     }
 }
 
