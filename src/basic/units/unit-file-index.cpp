@@ -195,7 +195,7 @@ private:
     int add_entry(const char *directory, int dir_fd, const struct dirent *entry);
     int add_unit(const char *name, OwnedString definition, bool masked);
     int collect_names();
-    bool leads_to_directory(const char *directory, int dir_fd, const char *name) const;
+    int leads_to_directory(const char *directory, int dir_fd, const char *name) const;
 
     const char *root_;
     strv search_path_;
@@ -222,8 +222,9 @@ int Index::expand_search_path() {
 int Index::read_directory(const char *directory) {
     const OwnedDirectory stream(opendir(directory));
     if (!stream) {
-        if (errno != ENOENT)
-            log_warning_errno(errno, "Failed to open \"%s\", ignoring: %m", directory);
+        if (IN_SET(errno, ENOENT, ENOMEM))
+            return errno == ENOENT ? 0 : -ENOMEM;
+        log_warning_errno(errno, "Failed to open \"%s\", ignoring: %m", directory);
         return 0;
     }
     while (const struct dirent *entry = readdir_no_dot(stream.get()))
@@ -233,17 +234,19 @@ int Index::read_directory(const char *directory) {
     return 0;
 }
 
-bool Index::leads_to_directory(const char *directory, int dir_fd, const char *name) const {
+// 1 or 0.
+int Index::leads_to_directory(const char *directory, int dir_fd, const char *name) const {
     OwnedString target;
-    const int r = readlinkat_malloc(dir_fd, name, Out(target));
-    if (r < 0) {
+    int r = readlinkat_malloc(dir_fd, name, Out(target));
+    if (r < 0 && r != -ENOMEM) {
         log_warning_errno(r, "Failed to read symlink %s/%s, ignoring: %m", directory, name);
-        return false;
+        return 0;
     }
-    const OwnedString path = path_join(directory, name);
+    TRY(r);
+    const OwnedString path = TRY_NEW(path_join(directory, name));
     struct stat status;
-    return path && chase_and_stat(path.get(), root_, ChaseFlags{}, nullptr, &status) >= 0 &&
-           S_ISDIR(status.st_mode);
+    r = chase_and_stat(path.get(), root_, ChaseFlags{}, nullptr, &status);
+    return r == -ENOMEM ? r : r >= 0 && S_ISDIR(status.st_mode);
 }
 
 int Index::add_entry(const char *directory, int dir_fd, const struct dirent *entry) {
@@ -251,7 +254,7 @@ int Index::add_entry(const char *directory, int dir_fd, const struct dirent *ent
     const bool is_unit = IN_SET(entry->d_type, DT_REG, DT_LNK) && unit_name_is_valid(name, UNIT_NAME_ANY);
     if (!is_unit) {
         if (!with_path_cache_ || !IN_SET(entry->d_type, DT_DIR, DT_LNK) || !directory_name_is_valid(name) ||
-            (entry->d_type == DT_LNK && !leads_to_directory(directory, dir_fd, name)))
+            (entry->d_type == DT_LNK && !TRY(leads_to_directory(directory, dir_fd, name))))
             return 0;
     }
 
@@ -272,10 +275,10 @@ int Index::add_entry(const char *directory, int dir_fd, const struct dirent *ent
     OwnedString destination;
     const int r =
         unit_file_resolve_symlink(root_, expanded_.get(), directory, dir_fd, name, false, Out(destination));
-    if (r < 0)
-        return r == -ENOMEM ? r : 0;
-    return add_unit(name, static_cast<OwnedString &&>(destination),
-                    r > 0 && null_or_empty_path_with_root(path.get(), root_) != 0);
+    const int masked = r > 0 ? null_or_empty_path_with_root(path.get(), root_) : 0;
+    if (r == -ENOMEM || masked == -ENOMEM)
+        return -ENOMEM;
+    return r < 0 ? 0 : add_unit(name, static_cast<OwnedString &&>(destination), masked != 0);
 }
 
 int Index::add_unit(const char *name, OwnedString definition, bool masked) {
@@ -292,18 +295,23 @@ int Index::add_unit(const char *name, OwnedString definition, bool masked) {
 int Index::collect_names() {
     for (const auto &[name, definition] : entries<const char, const char>(ids)) {
         const char *path;
-        if (unit_ids_map_get(ids.get(), name, &path) < 0 || set_contains(masked_.get(), path))
+        int r = unit_ids_map_get(ids.get(), name, &path);
+        if (r == -ENOMEM)
+            return r;
+        if (r < 0 || set_contains(masked_.get(), path))
             continue;
         const char *defining_name = last_path_component(path);
 
         // An instance that is an alias of a template stands for that template's instance.
         OwnedString instance, instance_name;
         if (!streq(name, defining_name) && unit_name_is_valid(defining_name, UNIT_NAME_TEMPLATE)) {
-            int r = unit_name_to_instance(name, Out(instance));
+            r = unit_name_to_instance(name, Out(instance));
             if (r < 0)
                 return log_error_errno(r, "Failed to extract instance part from %s: %m", name);
             if (r == UNIT_NAME_INSTANCE) {
                 r = unit_name_replace_instance(defining_name, instance.get(), Out(instance_name));
+                if (r == -ENOMEM)
+                    return r;
                 if (r < 0) {
                     log_debug_errno(r, "Failed to build alias name (%s + %s), ignoring: %m", defining_name,
                                     instance.get());
@@ -312,7 +320,7 @@ int Index::collect_names() {
                 defining_name = instance_name.get();
             }
         }
-        const int r = string_strv_put(InOut(names), defining_name, name);
+        r = string_strv_put(InOut(names), defining_name, name);
         if (r < 0)
             return log_warning_errno(r, "Failed to add entry to hashmap (%s%s%s): %m", defining_name, arrow(),
                                      name);

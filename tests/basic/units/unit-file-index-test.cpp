@@ -5,6 +5,7 @@
 #include "basic/system/system-facts.h"
 #include "basic/units/unit-search-paths.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/scratch-folder.h"
 
 #include <fcntl.h>
@@ -165,6 +166,28 @@ TEST_F(UnitFileIndex, IsReadAnewAfterChanges) {
     tree.file("high/bar.service", "[Unit]\n");
     EXPECT_EQ(rebuild(), 0);
     EXPECT_EQ(id("bar.service"), "");
+}
+
+TEST_F(UnitFileIndex, StaysAsItIsWhenMemoryIsShort) {
+    tree.file("low/old.service", "[Unit]\n");
+    ASSERT_EQ(build(), 1);
+    tree.file("low/foo@.service", "[Unit]\n");
+    tree.link("high/bar@1.service", "../low/foo@.service");
+    tree.link("high/masked.service", "/dev/null");
+    tree.link("high/old.service.d", "../low");
+    log_set_target(LOG_TARGET_NULL);
+    for (FailingAllocation nth; nth.again();) {
+        const int r = build();
+        EXPECT_EQ(r, nth.failed() ? -ENOMEM : 1);
+        EXPECT_EQ(hashmap_size(ids), nth.failed() ? 1u : 4u);
+        EXPECT_EQ(set_size(cache), nth.failed() ? 1u : 5u);
+    }
+    for (FailingAllocation nth; nth.again();) {
+        const char *path;
+        OwnedSet found;
+        const int r = unit_file_find_fragment(ids, names, "foo@1.service", &path, Out(found));
+        EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
+    }
 }
 
 TEST_F(UnitFileIndex, StaysBelowTheRoot) {

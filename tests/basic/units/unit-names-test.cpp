@@ -3,6 +3,7 @@
 #include "basic/log/log.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/failing-allocations.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -232,6 +233,23 @@ TEST(UnitNames, AreMadeOfWhatUsersType) {
               }),
               "")
         << "silent unless asked to warn";
+}
+
+TEST(UnitNames, AreNotMadeWhenMemoryIsShort) {
+    const string path = "/dev/" + string(200, 'a') + "/" + string(100, 'b');
+    for (FailingAllocation nth; nth.again();) {
+        OwnedString name;
+        const int r = unit_name_mangle_with_suffix(path.c_str(), nullptr, {}, ".service", Out(name));
+        // A text that can't be shortened to its length is as good.
+        EXPECT_EQ(r, name ? 1 : -ENOMEM);
+        EXPECT_TRUE(name || nth.failed());
+    }
+    for (FailingAllocation nth; nth.again();) {
+        OwnedString name;
+        const int r = unit_name_to_path("home-a\\x20b.mount", Out(name));
+        EXPECT_EQ(r, name ? 0 : -ENOMEM);
+        EXPECT_TRUE(name || nth.failed());
+    }
 }
 
 TEST(UnitNames, PlaceSlices) {

@@ -2,6 +2,7 @@
 
 #include "basic/log/log.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
@@ -138,6 +139,23 @@ TEST_F(UnitSearchPaths, LieBelowTheRoot) {
             EXPECT_EQ(lookup_paths_init_or_warn(&paths, RUNTIME_SCOPE_SYSTEM, {}, "/nowhere"), -ENOENT);
         }),
         HasSubstr("Failed to initialize unit search paths for root directory /nowhere: No such file"));
+}
+
+TEST_F(UnitSearchPaths, LeaveNothingBehindWhenMemoryIsShort) {
+    ScratchFolder root;
+    const string tmp = root.path("tmp");
+    setenv("CORVANE_UNIT_PATH", "/a:", true);
+    for (FailingAllocation nth; nth.again();) {
+        OwnedLookupPaths paths;
+        ASSERT_EQ(mkdir(tmp.c_str(), 0755), 0);
+        const int r = lookup_paths_init(&paths, RUNTIME_SCOPE_SYSTEM, LOOKUP_PATHS_TEMPORARY_GENERATED,
+                                        root.path().c_str());
+        EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
+        if (paths.temporary_dir) {
+            EXPECT_EQ(rmdir(paths.temporary_dir), 0);
+        }
+        EXPECT_EQ(rmdir(tmp.c_str()), 0) << "something is left in it";
+    }
 }
 
 TEST_F(UnitSearchPaths, OfGenerators) {

@@ -1,7 +1,9 @@
 #include "shared/install/unit-drop-ins.h"
 
 #include "basic/containers/hash-containers.h"
+#include "basic/log/log.h"
 #include "basic/text/string-vector.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
@@ -95,6 +97,18 @@ TEST_F(UnitDropIns, LieBelowTheRoot) {
     tree.folder("usr");
     tree.link("usr/foo.service.d", "/elsewhere");
     EXPECT_EQ(find("foo.service", {}, nullptr, true), List{"elsewhere/a.conf"});
+}
+
+TEST_F(UnitDropIns, AreNotSkippedWhenMemoryIsShort) {
+    tree.file("usr/foo-.service.d/a.conf");
+    const OwnedStrings path = strv_new(tree.path("usr").c_str());
+    log_set_target(LOG_TARGET_NULL);
+    for (FailingAllocation nth; nth.again();) {
+        OwnedStrings files;
+        const int r = unit_file_find_dropin_paths(nullptr, path.get(), nullptr, ".d", ".conf",
+                                                  "foo-bar@x.service", nullptr, Out(files));
+        EXPECT_EQ(r, nth.failed() ? -ENOMEM : 1);
+    }
 }
 
 TEST_F(UnitDropIns, SurviveDamagedDirectories) {
