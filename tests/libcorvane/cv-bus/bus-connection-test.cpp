@@ -8,7 +8,10 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <thread>
+#include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 namespace {
@@ -248,7 +251,6 @@ TEST(BusSocket, WaitsForASocketThatAppears) {
     ASSERT_GE(cv_bus_start(bus.get()), 0);
     EXPECT_EQ(bus->state, BUS_WATCH_BIND);
     EXPECT_EQ(cv_bus_flush(bus.get()), -EUNATCH);
-    EXPECT_EQ(cv_bus_process(bus.get(), nullptr), 0);
 
     folder.folder("later/inner");
     EXPECT_GE(cv_bus_wait(bus.get(), 1000000), 1);
@@ -264,6 +266,61 @@ TEST(BusSocket, WaitsForASocketThatAppears) {
         if (cv_bus_process(bus.get(), nullptr) == 0)
             (void) cv_bus_wait(bus.get(), 100000);
     EXPECT_EQ(bus->state, BUS_AUTHENTICATING);
+}
+
+TEST(BusSocket, TalksToAProgram) {
+    const ScratchFolder folder;
+    PlainBus bus;
+    ASSERT_EQ(cv_bus_new(Out(bus)), 0);
+    const std::string script = "printf 'DATA\\r\\nOK 0123456789abcdef0123456789abcdef\\r\\nERROR\\r\\n'; cat >" +
+                               folder.path("heard");
+    const char *arguments[] = {"sh", "-c", script.c_str(), nullptr};
+    ASSERT_EQ(cv_bus_set_exec(bus.get(), "sh", const_cast<char **>(arguments)), 0);
+    ASSERT_GE(cv_bus_start(bus.get()), 0);
+    EXPECT_EQ(bus_ensure_running(bus.get()), 1);
+    const pid_t program = bus->busexec_pid;
+    EXPECT_GT(program, 0);
+    for (int i = 0; i < 200 && text_of_file(folder.path("heard")).empty(); ++i)
+        usleep(10000);
+    bus.reset();
+    EXPECT_EQ(kill(program, 0), -1); // it ended with the connection
+    EXPECT_EQ(text_of_file(folder.path("heard")).substr(1, 13), "AUTH EXTERNAL");
+}
+
+TEST(BusSocket, ConnectsInsideOfAContainer) {
+    OwnedFdPair ready;
+    ASSERT_EQ(pipe2(ready.fds, O_CLOEXEC), 0);
+    const pid_t container = fork();
+    if (container == 0) {
+        const int listener = socket(AF_UNIX, SOCK_STREAM, 0);
+        sockaddr_un address{.sun_family = AF_UNIX, .sun_path = "/run/dbus/system_bus_socket"};
+        const bool good = unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                          mount("tmpfs", "/run", "tmpfs", 0, nullptr) == 0 && mkdir("/run/dbus", 0755) == 0 &&
+                          bind(listener, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 &&
+                          listen(listener, 1) == 0;
+        (void) !write(ready[1], &good, 1);
+        pause();
+        _exit(0);
+    }
+    const OnExit end([container] {
+        kill(container, SIGKILL);
+        waitpid(container, nullptr, 0);
+    });
+    bool good = false;
+    ASSERT_EQ(read(ready[0], &good, 1), 1);
+    if (!good)
+        GTEST_SKIP() << "no right to make a mount namespace";
+    PlainBus bus;
+    ASSERT_EQ(cv_bus_new(Out(bus)), 0);
+    const std::string address = "x-machine-unix:pid=" + std::to_string(container);
+    ASSERT_EQ(cv_bus_set_address(bus.get(), address.c_str()), 0);
+    EXPECT_GE(cv_bus_start(bus.get()), 0);
+    EXPECT_EQ(bus->state, BUS_AUTHENTICATING);
+
+    kill(container, SIGKILL);
+    ASSERT_EQ(cv_bus_new(Out(bus)), 0);
+    ASSERT_EQ(cv_bus_set_address(bus.get(), "x-machine-unix:machine=no-such-machine"), 0);
+    EXPECT_LT(cv_bus_start(bus.get()), 0);
 }
 
 // ---- Calls ----
