@@ -286,11 +286,10 @@ int json_dispatch_string(const char *name, JsonVariant *variant, JsonDispatchFla
 
 int json_dispatch_strv(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target) {
     check(variant && target);
-    OwnedStrings texts;
+    OwnedSecrets texts; // passwords come this way, too
     if (json_variant_is_string(variant)) {
         TRY(refuse_unsafe(name, variant, flags, variant));
-        texts = strv_new(json_variant_string(variant));
-        if (!texts)
+        if (strv_extend(InOut(texts), json_variant_string(variant)) < 0)
             return log_oom();
     } else if (!json_variant_is_null(variant)) {
         if (!json_variant_is_array(variant))
@@ -307,7 +306,7 @@ int json_dispatch_strv(const char *name, JsonVariant *variant, JsonDispatchFlags
         }
     }
     char ***vector = static_cast<char ***>(target);
-    strv_free(*vector);
+    strv_free_erase(*vector);
     *vector = texts.release();
     return 0;
 }
