@@ -350,7 +350,10 @@ int take_zone(char *text, CalendarSpec *spec) {
         }
     }
     char *const last_blank = strrchr(text, ' ');
-    if (last_blank && verify_timezone(last_blank + 1, LOG_DEBUG) >= 0) {
+    const int r = last_blank ? verify_timezone(last_blank + 1, LOG_DEBUG) : -EINVAL;
+    if (r == -ENOMEM)
+        return r;
+    if (r >= 0) {
         spec->timezone = TRY_NEW(strdup(last_blank + 1));
         *last_blank = '\0';
     }

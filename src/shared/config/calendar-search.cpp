@@ -6,6 +6,7 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 
+#include <initializer_list>
 #include <limits.h>
 
 namespace {
@@ -41,6 +42,7 @@ private:
     bool match(int index);
     bool match_weekday();
     int convert(usec_t *ret);
+    bool is_shown_at(time_t seconds) const;
     int skip_to_season();
     int move_on(int index);
     void reset_below(int index);
@@ -127,16 +129,11 @@ bool Search::match_weekday() {
     return spec_.weekdays_bits & 1 << (at_.tm_wday + 6) % 7;
 }
 
-// All fields match; but clock changes skip some times, show others twice, and may rule out the half of the
-// year.
+// All fields match; but clocks skip some times, show others twice, and may rule out this half of the year.
 int Search::convert(usec_t *ret) {
-    const auto to_usec = [&](struct tm *tm) {
-        const time_t seconds = mktime_or_timegm(tm, spec_.utc);
-        return seconds < 0 ? 0 : static_cast<usec_t>(seconds) * USEC_PER_SEC + static_cast<usec_t>(usec_);
-    };
     struct tm real = at_;
     real.tm_isdst = spec_.dst;
-    usec_t time = to_usec(&real);
+    const time_t seconds = mktime_or_timegm(&real, spec_.utc);
     for (int i = YEAR; i < N_CALENDAR_FIELDS; i++) {
         const int shown = real.*calendar_fields[i].time_field, wanted = at_.*calendar_fields[i].time_field;
         if (shown == wanted)
@@ -150,14 +147,21 @@ int Search::convert(usec_t *ret) {
         return 0;
     }
 
-    if (time <= after_ && spec_.dst < 0) {
-        real.tm_isdst = !real.tm_isdst; // the other one of the two
-        time = to_usec(&real);
+    // The C library may have picked either one of two hours; the first that isn't over counts.
+    constexpr time_t hour = 60 * 60;
+    for (const time_t shift : {-hour, time_t{0}, hour}) {
+        const usec_t time = static_cast<usec_t>(seconds + shift) * USEC_PER_SEC + static_cast<usec_t>(usec_);
+        if (time > after_ && (shift == 0 || is_shown_at(seconds + shift))) {
+            *ret = time;
+            return 1;
+        }
     }
-    if (time <= after_ || real.tm_hour != at_.tm_hour)
-        return spec_.dst < 0 ? move_on(MINUTE) : skip_to_season();
-    *ret = time;
-    return 1;
+    return spec_.dst < 0 ? move_on(MINUTE) : skip_to_season();
+}
+
+bool Search::is_shown_at(time_t seconds) const {
+    struct tm tm;
+    return !spec_.utc && spec_.dst < 0 && localtime_r(&seconds, &tm) && tm.tm_hour == at_.tm_hour;
 }
 
 // Goes on where the wanted half of the year begins. Clocks change at full quarters of an hour.

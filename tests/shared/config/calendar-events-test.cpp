@@ -1,6 +1,7 @@
 #include "basic/text/text-edit.h"
 #include "shared/config/calendar-events.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/failing-allocations.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
@@ -210,11 +211,26 @@ TEST(CalendarEvents, ClockChanges) {
             walk(text, start, 50);
     OwnedCalendarSpec spec;
     ASSERT_EQ(calendar_spec_from_string("*:0/10", Out(spec)), 0);
-    for (usec_t start = 1698537000; start < 1698547000; start += 60) { // 01:50 CEST to 03:36 CET
+    constexpr usec_t second_hour = 1698541200; // the hour from 2 to 3 begins again
+    for (usec_t start = second_hour - 70 * 60; start < second_hour + 70 * 60; start += 60) {
+        struct tm winter = {.tm_mday = 1, .tm_year = 123};
+        (void) mktime(&winter); // the C library remembers the last difference to UTC that it used
         usec_t next = 0;
         EXPECT_EQ(calendar_spec_next_usec(spec.get(), start * USEC_PER_SEC, &next), 0);
-        EXPECT_GT(next, start * USEC_PER_SEC);
-        EXPECT_LE(next, (start + 4200) * USEC_PER_SEC) << start;
+        const bool last_of_first_hour = start >= second_hour - 600 && start < second_hour;
+        EXPECT_EQ(next, (last_of_first_hour ? second_hour + 3600 : (start / 600 + 1) * 600) * USEC_PER_SEC)
+            << start;
+    }
+}
+
+TEST(CalendarEvents, ShortMemory) {
+    for (FailingAllocation nth; nth.again();) {
+        OwnedCalendarSpec spec;
+        OwnedString text;
+        int r = calendar_spec_from_string("Mon 2024,2025-1..3~1 8,9/2:0,15 Asia/Tokyo", Out(spec));
+        if (r >= 0)
+            r = calendar_spec_to_string(spec.get(), Out(text));
+        EXPECT_TRUE(r == 0 || (r == -ENOMEM && nth.failed())) << r; // trimming a block may fail
     }
 }
 
