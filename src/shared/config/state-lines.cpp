@@ -67,14 +67,14 @@ int serialize_item_format(FILE *f, const char *key, const char *format, ...) {
     int length = vsnprintf(buffer, sizeof buffer, format, arguments);
     va_end(arguments);
     if (length >= static_cast<int>(sizeof buffer)) {
+        const size_t size = static_cast<size_t>(length) + 1;
+        longer.reset(allocate<char>(size));
         va_start(arguments, format);
-        length = vasprintf(Out(longer), format, arguments);
+        length = longer ? vsnprintf(longer.get(), size, format, arguments) : -1;
         va_end(arguments);
     }
-    if (length < 0) {
-        (void) longer.release(); // undefined after a failure
+    if (length < 0)
         return log_warning_errno(errno, "Failed to serialize item '%s', ignoring: %m", key);
-    }
     return serialize_item(f, key, longer ? longer.get() : buffer);
 }
 

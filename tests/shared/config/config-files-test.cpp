@@ -3,6 +3,7 @@
 #include "basic/io/streams.h"
 #include "shared/config/config-files.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
@@ -306,6 +307,21 @@ TEST(ConfigFiles, RepeatedSections) {
     }
     EXPECT_EQ(add("c", UINT_MAX), 1);
     EXPECT_EQ(_hashmap_by_section_find_unused_line(sections.get(), "c", &line), -EFBIG);
+}
+
+TEST(ConfigFiles, ShortMemory) {
+    const ScratchFolder root;
+    root.file("etc/x.conf", "[A]\nKey=a \\\nb");
+    root.file("etc/x.conf.d/10.conf", "[A]\nKey=c");
+    for (FailingAllocation nth; nth.again();) {
+        OwnedHashmap stats;
+        OwnedStrings dropins;
+        const int r = parse_many(root, Out(stats), Out(dropins));
+        EXPECT_TRUE(r == 0 || (r == -ENOMEM && nth.failed())) << r; // a stream can do without its buffer
+        EXPECT_EQ(!stats, r < 0);
+        EXPECT_EQ(!dropins, r < 0);
+        EXPECT_TRUE(r < 0 || seen == "[A:1] Key=a  b @3\n[A:1] Key=c @2\n") << seen;
+    }
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "shared/config/open-file-entries.h"
 
 #include "fundamental/memory-blocks.h"
+#include "tests/support/failing-allocations.h"
 
 #include <gtest/gtest.h>
 
@@ -56,6 +57,17 @@ TEST(OpenFileEntries, Lists) {
     EXPECT_EQ(list, nullptr);
     EXPECT_EQ(open_file_flags_to_string(static_cast<OpenFileFlag>(3)), nullptr);
     EXPECT_EQ(open_file_flags_from_string("Append"), -EINVAL);
+}
+
+TEST(OpenFileEntries, ShortMemory) {
+    for (FailingAllocation nth; nth.again();) {
+        OwnedOpenFile of;
+        OwnedString text;
+        int r = open_file_parse("/run/x:data:append,graceful", Out(of));
+        if (r >= 0)
+            r = open_file_to_string(of.get(), Out(text));
+        EXPECT_TRUE(r == 0 || (r == -ENOMEM && nth.failed())) << r; // trimming a block may fail
+    }
 }
 
 } // namespace

@@ -4,8 +4,10 @@
 #include "shared/config/state-lines.h"
 #include "shared/containers/descriptor-set.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/open-descriptors.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <functional>
 #include <gtest/gtest.h>
@@ -245,6 +247,29 @@ TEST(StateLines, FailuresCloseWhatTheyTook) {
     for (const auto &[value, result] :
          {std::pair("@9999", -ENOENT), std::pair("0", -ERANGE), std::pair("x", -EINVAL)})
         EXPECT_EQ(deserialize_pidref(fds.get(), value, &process), result) << value;
+}
+
+TEST(StateLines, ShortMemoryWritesNothing) {
+    const std::function<int(FILE *)> writers[] = {
+        [](FILE *f) { return serialize_item_escaped(f, "k", "a "); },
+        [](FILE *f) { return serialize_item_format(f, "k", "%0300i", 0); },
+        [](FILE *f) { return serialize_item_hexmem(f, "k", "a", 1); },
+        [](FILE *f) { return serialize_item_base64mem(f, "k", "a", 1); },
+    };
+    for (const auto &write : writers) {
+        const Lines lines;
+        fputs("\n", lines); // the stream has its buffer now
+        long n_written = 1;
+        (void) errors_of([&] {
+            for (FailingAllocation nth; nth.again();) {
+                const int r = write(lines);
+                EXPECT_TRUE(r == 1 || (r == -ENOMEM && nth.failed())) << r;
+                n_written += r == 1;
+            }
+        });
+        const std::string text = lines.text();
+        EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), n_written);
+    }
 }
 
 } // namespace
