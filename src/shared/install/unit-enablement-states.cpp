@@ -41,50 +41,55 @@ int next_visible_entry(DIR *directory, const struct dirent **ret) {
 
 namespace {
 
-// Which links count. A unit is enabled by those that its [Install] section asks for, and indirectly by any
-// others.
+// How a link leads to a unit: by a name that enabling the unit gives to its links, or by another one.
+enum LinkMatch : int { NO_LINK, LINK_OF_OTHER_NAME, LINK_OF_OWN_NAME };
+
 struct LinkSearch {
     const InstallInfo *info;
-    bool only_own_names;
     bool ignore_same_name; // below the unit's own directory its namesakes mean nothing
 };
 
 } // namespace
 
-// Whether the name is one of those that enabling the unit gives to its links.
-static int is_own_name(const InstallInfo *info, const char *name) {
+static int match_of_name(const InstallInfo *info, const char *name) {
     if (streq(name, info->name) || strv_contains(info->aliases, name))
-        return true;
+        return LINK_OF_OWN_NAME;
     OwnedString default_name;
     const int r = install_info_default_name(info, Out(default_name));
-    return r == -EINVAL ? 0 : r < 0 ? r : streq(name, default_name.get());
+    if (r < 0 && r != -EINVAL)
+        return r;
+    return r >= 0 && streq(name, default_name.get()) ? LINK_OF_OWN_NAME : LINK_OF_OTHER_NAME;
 }
 
 // A directory of dependencies, such as "boot.target.wants": the names of the links say which units are meant.
-static int find_dependency_link(DIR *directory, const LinkSearch *search) {
+static int match_dependency(const InstallInfo *info, const char *name) {
+    if (streq(name, info->name))
+        return LINK_OF_OWN_NAME;
+    if (!strchr(name, '@'))
+        return NO_LINK;
+    OwnedString template_name;
+    const int r = unit_name_template(name, Out(template_name));
+    if (r < 0 && r != -EINVAL)
+        return r;
+    return r >= 0 && streq(template_name.get(), info->name) ? match_of_name(info, name) : NO_LINK;
+}
+
+static int find_dependency(DIR *directory, const LinkSearch *search) {
     const struct dirent *entry;
-    while (TRY(next_visible_entry(directory, &entry)) > 0) {
-        if (entry->d_type != DT_LNK)
-            continue;
-        bool matches = streq(entry->d_name, search->info->name);
-        if (!matches) {
-            OwnedString template_name;
-            const int r = unit_name_template(entry->d_name, Out(template_name));
-            if (r < 0 && r != -EINVAL)
-                return r;
-            matches = r >= 0 && streq(template_name.get(), search->info->name);
+    int best = NO_LINK;
+    while (best < LINK_OF_OWN_NAME && TRY(next_visible_entry(directory, &entry)) > 0)
+        if (entry->d_type == DT_LNK) {
+            const int match = TRY(match_dependency(search->info, entry->d_name));
+            best = match > best ? match : best;
         }
-        if (matches && (!search->only_own_names || TRY(is_own_name(search->info, entry->d_name)) > 0))
-            return true;
-    }
-    return false;
+    return best;
 }
 
 // A directory of unit files: links lead to the unit by their name or by their target.
 static int find_unit_link(DIR *directory, const LinkSearch *search, bool *ret_same_name_link) {
     const struct dirent *entry;
-    int first_error = 0;
-    while (TRY(next_visible_entry(directory, &entry)) > 0) {
+    int best = NO_LINK, first_error = 0;
+    while (best < LINK_OF_OWN_NAME && TRY(next_visible_entry(directory, &entry)) > 0) {
         if (entry->d_type != DT_LNK)
             continue;
         OwnedString target;
@@ -98,11 +103,12 @@ static int find_unit_link(DIR *directory, const LinkSearch *search, bool *ret_sa
                    by_name = !search->ignore_same_name && streq(entry->d_name, search->info->name);
         if (by_target && by_name) // the unit file itself, linked from elsewhere
             *ret_same_name_link = true;
-        else if ((by_target || by_name) &&
-                 (!search->only_own_names || TRY(is_own_name(search->info, entry->d_name)) > 0))
-            return true;
+        else if (by_target || by_name) {
+            const int match = TRY(match_of_name(search->info, entry->d_name));
+            best = match > best ? match : best;
+        }
     }
-    return first_error;
+    return best > NO_LINK ? best : first_error;
 }
 
 static bool is_dependency_directory(const struct dirent *entry) {
@@ -115,6 +121,7 @@ static int find_links_in_directory(const char *path, const LinkSearch *search, b
     if (!directory)
         return IN_SET(errno, ENOENT, ENOTDIR, EACCES) ? 0 : -errno;
     const struct dirent *entry;
+    int best = NO_LINK;
     while (TRY(next_visible_entry(directory.get(), &entry)) > 0) {
         if (!is_dependency_directory(entry))
             continue;
@@ -125,46 +132,58 @@ static int find_links_in_directory(const char *path, const LinkSearch *search, b
                 entry->d_name);
             continue;
         }
-        const int r = find_dependency_link(dependencies.get(), search);
-        if (r > 0)
-            return r;
-        if (r < 0)
-            (void) log_debug_errno(r, "Failed to look up symlinks in \"%s/%s\": %m", path, entry->d_name);
+        const int match = find_dependency(dependencies.get(), search);
+        if (match < 0)
+            (void) log_debug_errno(match, "Failed to look up symlinks in \"%s/%s\": %m", path, entry->d_name);
+        if (match == LINK_OF_OWN_NAME)
+            return match;
+        best = match > best ? match : best;
     }
     rewinddir(directory.get());
-    return find_unit_link(directory.get(), search, ret_same_name_link);
+    const int match = TRY(find_unit_link(directory.get(), search, ret_same_name_link));
+    return best > match ? best : match;
 }
 
 // 1 with a state when any link leads to the unit, 0 otherwise.
 static int find_links_in_scope(RuntimeScope scope, const LookupPaths *paths, const InstallInfo *info,
-                               bool only_own_names, UnitFileState *ret) {
-    bool enabled_in_runtime = false, enabled_elsewhere = false, linked = false, linked_in_runtime = false;
-    LinkSearch search = {info, only_own_names, false};
+                               UnitFileState *ret) {
+    const bool is_instance = unit_name_is_valid(info->name, UNIT_NAME_INSTANCE);
+    bool enabled_in_runtime = false, enabled_elsewhere = false, linked = false, linked_in_runtime = false,
+         other_names = false;
+    LinkSearch search = {info, false};
     for (const char *directory : each_string(paths->search_path)) {
         bool same_name_link = false;
-        const int r = TRY(find_links_in_directory(directory, &search, &same_name_link));
+        const int match = TRY(find_links_in_directory(directory, &search, &same_name_link));
         const bool is_config = paths->persistent_config && path_equal(directory, paths->persistent_config),
-                   is_runtime = path_is_runtime(paths, directory, false);
-        if (r > 0) {
-            if (is_config || (scope == RUNTIME_SCOPE_USER && path_is_user_config_dir(directory))) {
+                   is_runtime = path_is_runtime(paths, directory, false),
+                   is_lasting =
+                       is_config || (scope == RUNTIME_SCOPE_USER && path_is_user_config_dir(directory));
+        if (match == LINK_OF_OWN_NAME) {
+            if (is_lasting) {
                 *ret = UNIT_FILE_ENABLED;
                 return 1;
             }
             (is_runtime ? enabled_in_runtime : enabled_elsewhere) = true;
-        } else if (same_name_link) {
-            linked |= is_config;
-            linked_in_runtime |= !is_config && is_runtime;
+        } else {
+            if (match == LINK_OF_OTHER_NAME)
+                other_names |= is_lasting || is_runtime || is_instance;
+            if (same_name_link) {
+                linked |= is_config;
+                linked_in_runtime |= !is_config && is_runtime;
+            }
         }
         search.ignore_same_name |= path_startswith(info->path, directory) != nullptr;
     }
     if (enabled_in_runtime)
         *ret = UNIT_FILE_ENABLED_RUNTIME;
-    else if (enabled_elsewhere && unit_name_is_valid(info->name, UNIT_NAME_INSTANCE))
+    else if (enabled_elsewhere && is_instance)
         *ret = UNIT_FILE_STATIC; // the vendor enabled it, and nobody can disable it
     else if (linked)
         *ret = UNIT_FILE_LINKED;
     else if (linked_in_runtime)
         *ret = UNIT_FILE_LINKED_RUNTIME;
+    else if (other_names)
+        *ret = UNIT_FILE_INDIRECT;
     else
         return 0;
     return 1;
@@ -189,12 +208,7 @@ static int state_of(RuntimeScope scope, const LookupPaths *paths, const InstallI
         *ret = UNIT_FILE_TRANSIENT;
         return 0;
     }
-    if (TRY(find_links_in_scope(scope, paths, info, true, ret)) > 0)
-        return 0;
-    UnitFileState by_other_names;
-    if (TRY(find_links_in_scope(scope, paths, info, false, &by_other_names)) > 0)
-        *ret = UNIT_FILE_INDIRECT;
-    else
+    if (TRY(find_links_in_scope(scope, paths, info, ret)) == 0)
         *ret = install_info_has_rules(info)  ? UNIT_FILE_DISABLED
                : install_info_has_also(info) ? UNIT_FILE_INDIRECT
                                              : UNIT_FILE_STATIC;
