@@ -211,6 +211,17 @@ TEST(UserRecord, DispositionAndPathsFollowFromTheRest) {
     });
 }
 
+TEST(UserRecord, CarriesItsRealm) {
+    const OwnedUserRecord h =
+        user(R"({"userName":"x","uid":1000,"realm":"example.com","storage":"directory"})");
+    EXPECT_STREQ(user_record_user_name_and_realm(h.get()), "x@example.com");
+    EXPECT_STREQ(h->image_path_auto.get(), "/home/x@example.com.homedir");
+    EXPECT_STREQ(group_record_group_name_and_realm(group(R"({"groupName":"g","realm":"example.com"})").get()),
+                 "g@example.com");
+    OwnedUserRecord bad;
+    EXPECT_EQ(load_user(R"({"userName":"x","realm":"a..b"})", &bad), -EINVAL);
+}
+
 TEST(GroupRecord, Loads) {
     const OwnedGroupRecord h = group(R"({
         "groupName": "crew", "description": "a:b", "gid": 1000, "members": ["a", "b"], "administrators": ["a"],
