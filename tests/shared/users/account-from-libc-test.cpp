@@ -1,6 +1,7 @@
 #include "shared/users/account-from-libc.h"
 
 #include "tests/shared/users/account-json.h"
+#include "tests/support/failing-allocations.h"
 
 #include <grp.h>
 #include <gshadow.h>
@@ -78,6 +79,19 @@ TEST(AccountFromLibc, GroupEntries) {
     entry.gr_mem = none;
     ASSERT_EQ(nss_group_to_group_record(&entry, nullptr, Out(h)), 0);
     EXPECT_EQ(text_of(h->json), R"({"groupName":"g","gid":7})");
+}
+
+TEST(AccountFromLibc, EndsWhenMemoryIsShort) {
+    const struct passwd entry = {w("x"), w("x"), 1, 2, w("a:b"), w("/home/x"), w("/bin/sh")};
+    const struct spwd shadow = {w("x"), w("$6$x"), 1, 2, 3, 4, 5, 6, 0};
+    for (FailingAllocation nth; nth.again();) {
+        OwnedUserRecord h;
+        const int r = nss_passwd_to_user_record(&entry, &shadow, Out(h));
+        if (r < 0)
+            EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
+        else
+            EXPECT_TRUE(h->real_name && h->home_directory && h->shell && h->hashed_password);
+    }
 }
 
 TEST(AccountFromLibc, Lookups) {

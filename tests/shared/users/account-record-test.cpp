@@ -4,6 +4,7 @@
 #include "shared/users/account-sections.h"
 #include "tests/shared/users/account-json.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
 
 #include <unistd.h>
@@ -220,6 +221,31 @@ TEST(UserRecord, CarriesItsRealm) {
                  "g@example.com");
     OwnedUserRecord bad;
     EXPECT_EQ(load_user(R"({"userName":"x","realm":"a..b"})", &bad), -EINVAL);
+}
+
+TEST(UserRecord, EndsWhenMemoryIsShort) {
+    const OwnedJson json =
+        record_json(R"({"userName":"x","realm":"home","uid":1000,"storage":"luks","memberOf":["a"],
+        "environment":["A=1"],"resourceLimits":{"RLIMIT_CPU":{"cur":1,"max":2}},"realName":"a:b",
+        "perMachine":[{"matchMachineId":"@MACHINE@","memberOf":["b"],"fido2HmacCredential":["YWE="]}],
+        "privileged":{"hashedPassword":["h"],"recoveryKey":[{"type":"t","hashedPassword":"h"}],
+            "pkcs11EncryptedKey":[{"uri":"pkcs11:token=a","data":"a2V5","hashedPassword":"h"}]}})");
+    for (FailingAllocation nth; nth.again();) {
+        OwnedUserRecord copy, h(user_record_new());
+        int r = h ? user_record_load(h.get(), json.get(), FULL | USER_RECORD_STRIP_SIGNATURE) : -ENOMEM;
+        if (r >= 0)
+            r = user_record_clone(h.get(), FULL | USER_RECORD_STRIP_PRIVILEGED, Out(copy));
+        if (r < 0)
+            EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
+        else { // nothing was left out
+            EXPECT_EQ(strv_length(copy->member_of.get()), 2u);
+            EXPECT_STREQ(copy->image_path_auto.get(), "/home/x@home.home");
+            EXPECT_EQ(h->fido2_hmac_credential.size() + h->recovery_key.size() +
+                          h->pkcs11_encrypted_key.size(),
+                      3u);
+            EXPECT_TRUE(h->rlimits[RLIMIT_CPU] && h->real_name && h->environment && h->hashed_password);
+        }
+    }
 }
 
 TEST(GroupRecord, Loads) {
