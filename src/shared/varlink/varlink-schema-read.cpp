@@ -18,7 +18,8 @@ constexpr unsigned DEPTH_MAX = 64;
 template <typename Record, auto r>
 static int make_room(Owned<Record, r> &record, size_t offset, size_t n, size_t item_size) {
     size_t size;
-    if (!add_fits<size_t>(n, 1, &size) || !multiply_fits(size, item_size, &size) || !add_fits(size, offset, &size))
+    if (!add_fits<size_t>(n, 1, &size) || !multiply_fits(size, item_size, &size) ||
+        !add_fits(size, offset, &size))
         return -ENOMEM;
     void *block = record.release();
     const bool grown = greedy_realloc0(&block, size, 1);
@@ -27,7 +28,8 @@ static int make_room(Owned<Record, r> &record, size_t offset, size_t n, size_t i
 }
 
 static int varlink_interface_realloc(OwnedVarlinkInterface &interface, size_t n_symbols) {
-    return make_room(interface, offsetof(VarlinkInterface, symbols), n_symbols, sizeof(interface->symbols[0]));
+    return make_room(interface, offsetof(VarlinkInterface, symbols), n_symbols,
+                     sizeof(interface->symbols[0]));
 }
 
 static int varlink_symbol_realloc(OwnedVarlinkSymbol &symbol, size_t n_fields) {
@@ -96,8 +98,8 @@ private:
         }
         if (length == 0)
             return log_debug_errno(synthetic_errno(EBADMSG),
-                                   "Couldn't find token of allowed chars '%s' or allowed delimiters '%s'.", characters,
-                                   delimiters);
+                                   "Couldn't find token of allowed chars '%s' or allowed delimiters '%s'.",
+                                   characters, delimiters);
         ret = {at_, static_cast<int>(length)};
         advance(length);
         return 1;
@@ -165,10 +167,11 @@ int IdlReader::field_type(VarlinkField &field, unsigned depth) {
     return 0;
 }
 
-int IdlReader::list(OwnedVarlinkSymbol &symbol, size_t &n_fields, VarlinkFieldDirection direction, unsigned depth) {
+int IdlReader::list(OwnedVarlinkSymbol &symbol, size_t &n_fields, VarlinkFieldDirection direction,
+                    unsigned depth) {
     if (depth > DEPTH_MAX)
-        return log_debug_errno(synthetic_errno(EBADMSG), "%u:%u: Maximum nesting depth reached (%u).", line_, column_,
-                               DEPTH_MAX);
+        return log_debug_errno(synthetic_errno(EBADMSG), "%u:%u: Maximum nesting depth reached (%u).", line_,
+                               column_, DEPTH_MAX);
     Token token;
     TRY(needed_token("(", "", token));
 
@@ -264,7 +267,8 @@ static int varlink_idl_resolve_symbol_types(const VarlinkInterface *interface, c
         const VarlinkSymbol *found =
             varlink_idl_find_symbol(interface, _VARLINK_SYMBOL_TYPE_INVALID, field.named_type);
         if (!found)
-            return log_debug_errno(synthetic_errno(ENETUNREACH), "Failed to find type '%s'.", field.named_type);
+            return log_debug_errno(synthetic_errno(ENETUNREACH), "Failed to find type '%s'.",
+                                   field.named_type);
         if (!IN_SET(found->symbol_type, VARLINK_ENUM_TYPE, VARLINK_STRUCT_TYPE))
             return log_debug_errno(synthetic_errno(ENETUNREACH),
                                    "Symbol '%s' is referenced as type but is not a type.", field.named_type);
@@ -309,9 +313,12 @@ bool varlink_idl_symbol_name_is_valid(const char *name) {
 
 #define refuse(error, ...) log_full_errno(level, synthetic_errno(error), __VA_ARGS__)
 
-static const char *name_of(const VarlinkSymbol *symbol) { return symbol->name ? symbol->name : "<anonymous>"; }
+static const char *name_of(const VarlinkSymbol *symbol) {
+    return symbol->name ? symbol->name : "<anonymous>";
+}
 
-static int varlink_idl_symbol_consistent(const VarlinkInterface *interface, const VarlinkSymbol *symbol, int level);
+static int varlink_idl_symbol_consistent(const VarlinkInterface *interface, const VarlinkSymbol *symbol,
+                                         int level);
 
 static int target_consistent(const VarlinkInterface *interface, const VarlinkSymbol *symbol,
                              const VarlinkField *field, int level) {
@@ -320,36 +327,42 @@ static int target_consistent(const VarlinkInterface *interface, const VarlinkSym
 
     if (!IN_SET(field->field_type, VARLINK_FIELD_STRUCT, VARLINK_FIELD_ENUM, VARLINK_FIELD_NAMED)) {
         if (target)
-            return refuse(EUCLEAN, "Target symbol for field '%s' in symbol '%s' defined for elemental field, refusing.",
-                          name, symbol_name);
+            return refuse(
+                EUCLEAN, "Target symbol for field '%s' in symbol '%s' defined for elemental field, refusing.",
+                name, symbol_name);
         if (field->named_type)
-            return refuse(EUCLEAN, "Unresolved symbol in field '%s' in symbol '%s', refusing.", name, symbol_name);
+            return refuse(EUCLEAN, "Unresolved symbol in field '%s' in symbol '%s', refusing.", name,
+                          symbol_name);
         return 0;
     }
     if (!target)
-        return refuse(EUCLEAN, "No target symbol for field '%s' in symbol '%s' defined for elemental field, refusing.",
+        return refuse(EUCLEAN,
+                      "No target symbol for field '%s' in symbol '%s' defined for elemental field, refusing.",
                       name, symbol_name);
     if (field->field_type != VARLINK_FIELD_NAMED) {
         TRY(varlink_idl_symbol_consistent(interface, target, level));
         if (field->named_type)
-            return refuse(EUCLEAN,
-                          "Named type set for field '%s' in symbol '%s' but not a named type field, refusing.", name,
-                          symbol_name);
+            return refuse(
+                EUCLEAN, "Named type set for field '%s' in symbol '%s' but not a named type field, refusing.",
+                name, symbol_name);
         return 0;
     }
 
     if (!target->name || !field->named_type || !streq(target->name, field->named_type))
-        return refuse(EUCLEAN,
-                      "Resolved symbol name and named type of field '%s' in symbol '%s' do do not match, refusing.",
-                      name, symbol_name);
-    const VarlinkSymbol *known = varlink_idl_find_symbol(interface, _VARLINK_SYMBOL_TYPE_INVALID, target->name);
-    if (!known)
         return refuse(
             EUCLEAN,
-            "Resolved symbol of named type of field '%s' in symbol '%s' is not part of the interface, refusing.", name,
-            symbol_name);
+            "Resolved symbol name and named type of field '%s' in symbol '%s' do do not match, refusing.",
+            name, symbol_name);
+    const VarlinkSymbol *known =
+        varlink_idl_find_symbol(interface, _VARLINK_SYMBOL_TYPE_INVALID, target->name);
+    if (!known)
+        return refuse(EUCLEAN,
+                      "Resolved symbol of named type of field '%s' in symbol '%s' is not part of the "
+                      "interface, refusing.",
+                      name, symbol_name);
     if (!IN_SET(known->symbol_type, VARLINK_ENUM_TYPE, VARLINK_STRUCT_TYPE))
-        return refuse(EUCLEAN, "Resolved symbol of named type of field '%s' in symbol '%s' is not a type, refusing.",
+        return refuse(EUCLEAN,
+                      "Resolved symbol of named type of field '%s' in symbol '%s' is not a type, refusing.",
                       name, symbol_name);
     return 0;
 }
@@ -359,19 +372,23 @@ static int varlink_idl_field_consistent(const VarlinkInterface *interface, const
     const char *name = field->name, *symbol_name = name_of(symbol);
 
     if (field->field_type <= VARLINK_FIELD_END || field->field_type >= _VARLINK_FIELD_TYPE_MAX)
-        return refuse(EUCLEAN, "Field type for '%s' in symbol '%s' is not valid, refusing.", name, symbol_name);
+        return refuse(EUCLEAN, "Field type for '%s' in symbol '%s' is not valid, refusing.", name,
+                      symbol_name);
 
     if (field->field_type == VARLINK_ENUM_VALUE) {
         if (symbol->symbol_type != VARLINK_ENUM_TYPE)
-            return refuse(EUCLEAN, "Enum field type for '%s' in non-enum symbol '%s', refusing.", name, symbol_name);
+            return refuse(EUCLEAN, "Enum field type for '%s' in non-enum symbol '%s', refusing.", name,
+                          symbol_name);
         if (field->field_flags)
             return refuse(EUCLEAN, "Enum field '%s' in symbol '%s' has non-zero flags set, refusing.", name,
                           symbol_name);
     } else {
         if (symbol->symbol_type == VARLINK_ENUM_TYPE)
-            return refuse(EUCLEAN, "Non-enum field type for '%s' in enum symbol '%s', refusing.", name, symbol_name);
+            return refuse(EUCLEAN, "Non-enum field type for '%s' in enum symbol '%s', refusing.", name,
+                          symbol_name);
         if (!IN_SET(field->field_flags & ~VARLINK_FIELD_NULLABLE, 0u, VARLINK_FIELD_ARRAY, VARLINK_FIELD_MAP))
-            return refuse(EUCLEAN, "Flags of field '%s' in symbol '%s' is invalid, refusing.", name, symbol_name);
+            return refuse(EUCLEAN, "Flags of field '%s' in symbol '%s' is invalid, refusing.", name,
+                          symbol_name);
     }
 
     if (symbol->symbol_type != VARLINK_METHOD) {
@@ -379,13 +396,14 @@ static int varlink_idl_field_consistent(const VarlinkInterface *interface, const
             return refuse(EUCLEAN, "Direction of '%s' in non-method symbol '%s' not regular, refusing.", name,
                           symbol_name);
     } else if (!IN_SET(field->field_direction, VARLINK_DIR_INPUT, VARLINK_DIR_OUTPUT))
-        return refuse(EUCLEAN, "Direction of '%s' in method symbol '%s' is not input or output, refusing.", name,
-                      symbol_name);
+        return refuse(EUCLEAN, "Direction of '%s' in method symbol '%s' is not input or output, refusing.",
+                      name, symbol_name);
 
     return target_consistent(interface, symbol, field, level);
 }
 
-static int varlink_idl_symbol_consistent(const VarlinkInterface *interface, const VarlinkSymbol *symbol, int level) {
+static int varlink_idl_symbol_consistent(const VarlinkInterface *interface, const VarlinkSymbol *symbol,
+                                         int level) {
     if (symbol->symbol_type < 0 || symbol->symbol_type >= _VARLINK_SYMBOL_TYPE_MAX)
         return refuse(EUCLEAN, "Symbol type for '%s' is not valid, refusing.", name_of(symbol));
     if (IN_SET(symbol->symbol_type, VARLINK_ENUM_TYPE, VARLINK_STRUCT_TYPE) &&
@@ -403,7 +421,8 @@ static int varlink_idl_symbol_consistent(const VarlinkInterface *interface, cons
         if (r < 0)
             return log_oom();
         if (r == 0)
-            return refuse(ENOTUNIQ, "Field '%s' defined twice in symbol '%s', refusing.", field.name, name_of(symbol));
+            return refuse(ENOTUNIQ, "Field '%s' defined twice in symbol '%s', refusing.", field.name,
+                          name_of(symbol));
         TRY(varlink_idl_field_consistent(interface, symbol, &field, level));
     }
     return 0;

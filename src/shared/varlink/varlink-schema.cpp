@@ -124,8 +124,10 @@ struct IdlWriter {
     }
 
     void symbol(const VarlinkSymbol *symbol) const {
-        static constexpr const char *keywords[_VARLINK_SYMBOL_TYPE_MAX] = {"type ", "type ", "method ", "error "};
-        write("\n", colors.keyword, keywords[symbol->symbol_type], colors.identifier, symbol->name, colors.reset);
+        static constexpr const char *keywords[_VARLINK_SYMBOL_TYPE_MAX] = {"type ", "type ", "method ",
+                                                                           "error "};
+        write("\n", colors.keyword, keywords[symbol->symbol_type], colors.identifier, symbol->name,
+              colors.reset);
         if (symbol->symbol_type == VARLINK_METHOD) {
             list(symbol, VARLINK_DIR_INPUT, 0);
             write(colors.marks, " -> ", colors.reset);
@@ -176,8 +178,9 @@ struct ElementType {
 
 static int validate_element(const VarlinkField &field, JsonVariant *v, const char **ret_bad_field) {
     static constexpr ElementType elements[] = {
-        {JSON_VARIANT_BOOLEAN, "a bool"},  {JSON_VARIANT_INTEGER, "an int"},   {JSON_VARIANT_NUMBER, "a float"},
-        {JSON_VARIANT_STRING, "a string"}, {JSON_VARIANT_OBJECT, "an object"},
+        {JSON_VARIANT_BOOLEAN, "a bool"},   {JSON_VARIANT_INTEGER, "an int"},
+        {JSON_VARIANT_NUMBER, "a float"},   {JSON_VARIANT_STRING, "a string"},
+        {JSON_VARIANT_OBJECT, "an object"},
     };
     switch (field.field_type) {
     case VARLINK_FIELD_STRUCT:
@@ -185,7 +188,8 @@ static int validate_element(const VarlinkField &field, JsonVariant *v, const cha
     case VARLINK_FIELD_NAMED: {
         if (!field.symbol) {
             *ret_bad_field = field.name;
-            return log_debug_errno(synthetic_errno(EBADMSG), "Type '%s' of field '%s' is not known, refusing.",
+            return log_debug_errno(synthetic_errno(EBADMSG),
+                                   "Type '%s' of field '%s' is not known, refusing.",
                                    or_none(field.named_type), or_none(field.name));
         }
         const int r = validate_symbol(field.symbol, v, VARLINK_DIR_REGULAR, ret_bad_field);
@@ -199,8 +203,9 @@ static int validate_element(const VarlinkField &field, JsonVariant *v, const cha
             (field.field_type == VARLINK_FIELD_INT && json_variant_has_type(v, JSON_VARIANT_UNSIGNED)))
             return 1;
         *ret_bad_field = field.name;
-        return log_debug_errno(synthetic_errno(EMEDIUMTYPE), "Field '%s' should be %s, but it is not, refusing.",
-                               or_none(field.name), expected.article_and_name);
+        return log_debug_errno(synthetic_errno(EMEDIUMTYPE),
+                               "Field '%s' should be %s, but it is not, refusing.", or_none(field.name),
+                               expected.article_and_name);
     }
     default:
         check_not_reached();
@@ -213,15 +218,17 @@ static int validate_field(const VarlinkField &field, JsonVariant *v, const char 
         if (FLAGS_SET(field.field_flags, VARLINK_FIELD_NULLABLE))
             return 1;
         return log_debug_errno(synthetic_errno(ENOANO),
-                               "Mandatory field '%s' is null or missing on object, refusing.", or_none(field.name));
+                               "Mandatory field '%s' is null or missing on object, refusing.",
+                               or_none(field.name));
     }
 
     const bool array = FLAGS_SET(field.field_flags, VARLINK_FIELD_ARRAY);
     if (!array && !FLAGS_SET(field.field_flags, VARLINK_FIELD_MAP))
         return validate_element(field, v, ret_bad_field);
     if (!json_variant_has_type(v, array ? JSON_VARIANT_ARRAY : JSON_VARIANT_OBJECT))
-        return log_debug_errno(synthetic_errno(EMEDIUMTYPE), "Field '%s' should be an %s, but it is not, refusing.",
-                               or_none(field.name), array ? "array" : "object");
+        return log_debug_errno(synthetic_errno(EMEDIUMTYPE),
+                               "Field '%s' should be an %s, but it is not, refusing.", or_none(field.name),
+                               array ? "array" : "object");
     if (array)
         for (JsonVariant *element : json_elements(v))
             TRY(validate_element(field, element, ret_bad_field));
@@ -234,8 +241,8 @@ static int validate_field(const VarlinkField &field, JsonVariant *v, const char 
 static int validate_enum(const VarlinkSymbol *symbol, JsonVariant *v, const char **ret_bad_field) {
     if (!json_variant_has_type(v, JSON_VARIANT_STRING)) {
         *ret_bad_field = symbol->name;
-        return log_debug_errno(synthetic_errno(EMEDIUMTYPE), "Passed non-string to enum field '%s', refusing.",
-                               or_none(symbol->name));
+        return log_debug_errno(synthetic_errno(EMEDIUMTYPE),
+                               "Passed non-string to enum field '%s', refusing.", or_none(symbol->name));
     }
     const char *value = json_variant_string(v);
     if (varlink_idl_find_field(symbol, value))
@@ -286,7 +293,8 @@ static int validate(const VarlinkSymbol *symbol, VarlinkSymbolType type, JsonVar
     return r;
 }
 
-int varlink_idl_validate_method_call(const VarlinkSymbol *method, JsonVariant *parameters, const char **ret_bad_field) {
+int varlink_idl_validate_method_call(const VarlinkSymbol *method, JsonVariant *parameters,
+                                     const char **ret_bad_field) {
     return validate(method, VARLINK_METHOD, parameters, VARLINK_DIR_INPUT, ret_bad_field);
 }
 
@@ -295,6 +303,7 @@ int varlink_idl_validate_method_reply(const VarlinkSymbol *method, JsonVariant *
     return validate(method, VARLINK_METHOD, parameters, VARLINK_DIR_OUTPUT, ret_bad_field);
 }
 
-int varlink_idl_validate_error(const VarlinkSymbol *error, JsonVariant *parameters, const char **ret_bad_field) {
+int varlink_idl_validate_error(const VarlinkSymbol *error, JsonVariant *parameters,
+                               const char **ret_bad_field) {
     return validate(error, VARLINK_ERROR, parameters, VARLINK_DIR_REGULAR, ret_bad_field);
 }

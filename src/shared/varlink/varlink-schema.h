@@ -1,6 +1,7 @@
 #pragma once
-// Descriptions of Varlink interfaces: the methods, errors and types that peers may use with each other. They are
-// written as interface-definition text, and the JSON parameters of calls and answers are checked against them.
+// Descriptions of Varlink interfaces: the methods, errors and types that peers may use with each other. They
+// are written as interface-definition text, and the JSON parameters of calls and answers are checked against
+// them.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 #include "fundamental/ownership.h"
@@ -69,7 +70,8 @@ struct VarlinkInterface {
 };
 
 CV_API_BEGIN
-// Writes the description to the stream, NULL being standard output. Colours: 0 no, 1 yes, -1 where they are wanted.
+// Writes the description to the stream, NULL being standard output. Colours: 0 no, 1 yes, -1 where they are
+// wanted.
 int varlink_idl_dump(FILE *f, int use_colors, const VarlinkInterface *interface);
 int varlink_idl_format(const VarlinkInterface *interface, char **ret);
 
@@ -81,11 +83,14 @@ const VarlinkSymbol *varlink_idl_find_symbol(const VarlinkInterface *interface, 
                                              const char *name);
 const VarlinkField *varlink_idl_find_field(const VarlinkSymbol *symbol, const char *name);
 
-// 1: the parameters fit, 0: there is no description to check them against. On failure *ret_bad_field names what
-// doesn't fit, as long as the description and the parameters live.
-int varlink_idl_validate_method_call(const VarlinkSymbol *method, JsonVariant *parameters, const char **ret_bad_field);
-int varlink_idl_validate_method_reply(const VarlinkSymbol *method, JsonVariant *parameters, const char **ret_bad_field);
-int varlink_idl_validate_error(const VarlinkSymbol *error, JsonVariant *parameters, const char **ret_bad_field);
+// 1: the parameters fit, 0: there is no description to check them against. On failure *ret_bad_field names
+// what doesn't fit, as long as the description and the parameters live.
+int varlink_idl_validate_method_call(const VarlinkSymbol *method, JsonVariant *parameters,
+                                     const char **ret_bad_field);
+int varlink_idl_validate_method_reply(const VarlinkSymbol *method, JsonVariant *parameters,
+                                      const char **ret_bad_field);
+int varlink_idl_validate_error(const VarlinkSymbol *error, JsonVariant *parameters,
+                               const char **ret_bad_field);
 CV_API_END
 
 using OwnedVarlinkSymbol = Owned<VarlinkSymbol, varlink_symbol_free>;

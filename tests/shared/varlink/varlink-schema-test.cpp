@@ -12,10 +12,17 @@
 namespace {
 
 const VarlinkInterface *const catalog[] = {
-    &vl_interface_io_corvane,          &vl_interface_org_varlink_service, &vl_interface_io_corvane_service,
-    &vl_interface_io_corvane_UserDatabase, &vl_interface_io_corvane_ManagedOOM, &vl_interface_io_corvane_oom,
-    &vl_interface_io_corvane_Journal,  &vl_interface_io_corvane_PCRExtend, &vl_interface_io_corvane_sysext,
-    &vl_interface_io_corvane_Resolve,  &vl_interface_io_corvane_Resolve_Monitor,
+    &vl_interface_io_corvane,
+    &vl_interface_org_varlink_service,
+    &vl_interface_io_corvane_service,
+    &vl_interface_io_corvane_UserDatabase,
+    &vl_interface_io_corvane_ManagedOOM,
+    &vl_interface_io_corvane_oom,
+    &vl_interface_io_corvane_Journal,
+    &vl_interface_io_corvane_PCRExtend,
+    &vl_interface_io_corvane_sysext,
+    &vl_interface_io_corvane_Resolve,
+    &vl_interface_io_corvane_Resolve_Monitor,
 };
 
 std::string text_of(const VarlinkInterface *interface) {
@@ -60,7 +67,8 @@ TEST(VarlinkSchema, WritesKindsInTheirOrder) {
 }
 
 TEST(VarlinkSchema, ColoursEveryItem) {
-    const OwnedVarlinkInterface interface = parsed("interface a method M(t: ?[]T) -> (m: [string]int) type T(v)");
+    const OwnedVarlinkInterface interface =
+        parsed("interface a method M(t: ?[]T) -> (m: [string]int) type T(v)");
     char *text = nullptr;
     size_t size = 0;
     FILE *f = open_memstream(&text, &size);
@@ -87,7 +95,8 @@ TEST(VarlinkSchemaRead, TellsWhatIsWrongAndWhere) {
             text += "(f: ";
         return text + "(f: int)" + std::string(static_cast<size_t>(levels), ')');
     };
-    for (const auto &[text, result, message] : std::initializer_list<std::tuple<std::string, int, const char *>>{
+    for (const auto &[text, result, message] :
+         std::initializer_list<std::tuple<std::string, int, const char *>>{
              {"interface a", 0, ""},
              {"# first\ninterface a # here, too\nmethod M()->()\n# and here\nerror E()\ntype T(x)", 0, ""},
              {"interface a type T(f:?[]string,g:[string]int, h : ?T)", 0, ""},
@@ -115,8 +124,8 @@ TEST(VarlinkSchemaRead, TellsWhatIsWrongAndWhere) {
          }) {
         OwnedVarlinkInterface interface;
         log_set_max_level(LOG_DEBUG);
-        const std::string log =
-            errors_of([&] { EXPECT_EQ(varlink_idl_parse(text.c_str(), nullptr, nullptr, Out(interface)), result); });
+        const std::string log = errors_of(
+            [&] { EXPECT_EQ(varlink_idl_parse(text.c_str(), nullptr, nullptr, Out(interface)), result); });
         log_set_max_level(LOG_INFO);
         EXPECT_EQ(static_cast<bool>(interface), result == 0) << text;
         EXPECT_NE(log.find(message), std::string::npos) << text << "\n" << log;
@@ -133,8 +142,8 @@ TEST(VarlinkSchemaRead, TellsWhatIsWrongAndWhere) {
 TEST(VarlinkSchemaRead, LivesThroughShortMemory) {
     for (FailingAllocation nth; nth.again();) {
         OwnedVarlinkInterface interface;
-        const int r = varlink_idl_parse("interface a type T(a: (b: T), c: (d, e)) method M(t: T) -> ()", nullptr,
-                                        nullptr, Out(interface));
+        const int r = varlink_idl_parse("interface a type T(a: (b: T), c: (d, e)) method M(t: T) -> ()",
+                                        nullptr, nullptr, Out(interface));
         EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
     }
 }
@@ -157,14 +166,16 @@ TEST(VarlinkSchemaRead, KnowsGoodNames) {
 
 // Each text parses but breaks one rule.
 TEST(VarlinkSchemaRead, FindsInconsistencies) {
-    for (const auto &[text, result, message] : std::initializer_list<std::tuple<const char *, int, const char *>>{
+    for (const auto &[text, result, message] :
+         std::initializer_list<std::tuple<const char *, int, const char *>>{
              {"interface a. type T(a)", -EUCLEAN, "Interface name 'a.' is not valid"},
              {"interface a type t(a)", -EUCLEAN, "Symbol name 't' is not valid"},
              {"interface a type T(a) error T()", -ENOTUNIQ, "Symbol 'T' defined twice"},
              {"interface a type T(a_)", -EUCLEAN, "Field name 'a_' in symbol 'T' not valid"},
              {"interface a type T(a, a)", -ENOTUNIQ, "Field 'a' defined twice in symbol 'T'"},
              {"interface a method M(a: int) -> (a: int)", 0, ""},
-             {"interface a method M() -> (a: int, a: int)", -ENOTUNIQ, "Field 'a' defined twice in symbol 'M'"},
+             {"interface a method M() -> (a: int, a: int)", -ENOTUNIQ,
+              "Field 'a' defined twice in symbol 'M'"},
              {"interface a type T(a: (b, b))", -ENOTUNIQ, "Field 'b' defined twice in symbol '<anonymous>'"},
          }) {
         const OwnedVarlinkInterface interface = parsed(text);
@@ -179,20 +190,29 @@ TEST(VarlinkSchemaRead, FindsImpossibleFields) {
     const VarlinkSymbol other = {"Other", VARLINK_STRUCT_TYPE};
     const VarlinkSymbol *const stranger = &other;
     constexpr auto regular = VARLINK_DIR_REGULAR;
-    for (const auto &[type, field, message] : std::initializer_list<std::tuple<int, VarlinkField, const char *>>{
+    for (const auto &[type, field, message] :
+         std::initializer_list<std::tuple<int, VarlinkField, const char *>>{
              {VARLINK_ERROR, {"f", VARLINK_FIELD_INT, {}, regular}, nullptr},
              {7, {"f", VARLINK_FIELD_INT, {}, regular}, "Symbol type for 'S' is not valid"},
              {VARLINK_STRUCT_TYPE, {}, "Symbol 'S' is empty"},
              {VARLINK_ERROR, {"f", VarlinkFieldType{12}, {}, regular}, "Field type for 'f'"},
              {VARLINK_ERROR, {"f", VARLINK_ENUM_VALUE, {}, regular}, "Enum field type for 'f' in non-enum"},
-             {VARLINK_ENUM_TYPE, {"f", VARLINK_ENUM_VALUE, VARLINK_FIELD_ARRAY, regular}, "has non-zero flags"},
+             {VARLINK_ENUM_TYPE,
+              {"f", VARLINK_ENUM_VALUE, VARLINK_FIELD_ARRAY, regular},
+              "has non-zero flags"},
              {VARLINK_ENUM_TYPE, {"f", VARLINK_FIELD_INT, {}, regular}, "Non-enum field type for 'f'"},
-             {VARLINK_ERROR, {"f", VARLINK_FIELD_INT, VARLINK_FIELD_ARRAY | VARLINK_FIELD_MAP, regular}, "Flags of"},
+             {VARLINK_ERROR,
+              {"f", VARLINK_FIELD_INT, VARLINK_FIELD_ARRAY | VARLINK_FIELD_MAP, regular},
+              "Flags of"},
              {VARLINK_ERROR, {"f", VARLINK_FIELD_INT, {}, VARLINK_DIR_INPUT}, "not regular"},
              {VARLINK_METHOD, {"f", VARLINK_FIELD_INT, {}, regular}, "is not input or output"},
              {VARLINK_ERROR, {"f", VARLINK_FIELD_INT, {}, regular, stranger}, "Target symbol for field 'f'"},
-             {VARLINK_ERROR, {"f", VARLINK_FIELD_INT, {}, regular, nullptr, "T"}, "Unresolved symbol in field 'f'"},
-             {VARLINK_ERROR, {"f", VARLINK_FIELD_NAMED, {}, regular, nullptr, "T"}, "No target symbol for field 'f'"},
+             {VARLINK_ERROR,
+              {"f", VARLINK_FIELD_INT, {}, regular, nullptr, "T"},
+              "Unresolved symbol in field 'f'"},
+             {VARLINK_ERROR,
+              {"f", VARLINK_FIELD_NAMED, {}, regular, nullptr, "T"},
+              "No target symbol for field 'f'"},
              {VARLINK_ERROR, {"f", VARLINK_FIELD_NAMED, {}, regular, stranger, "T"}, "do do not match"},
              {VARLINK_ERROR, {"f", VARLINK_FIELD_NAMED, {}, regular, stranger, "Other"}, "is not part of"},
          }) {
@@ -204,8 +224,9 @@ TEST(VarlinkSchemaRead, FindsImpossibleFields) {
             VarlinkInterface head;
             const VarlinkSymbol *symbols[2];
         } interface = {{"a"}, {&symbol.head, nullptr}};
-        const std::string log = errors_of(
-            [&] { EXPECT_EQ(varlink_idl_consistent(&interface.head, LOG_ERR), message ? -EUCLEAN : 0) << message; });
+        const std::string log = errors_of([&] {
+            EXPECT_EQ(varlink_idl_consistent(&interface.head, LOG_ERR), message ? -EUCLEAN : 0) << message;
+        });
         EXPECT_NE(log.find(message ? message : ""), std::string::npos) << message << "\n" << log;
     }
 }
