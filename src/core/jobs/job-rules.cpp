@@ -3,7 +3,7 @@
 #include "core/control-groups/cgroup-settings.h"
 #include "core/execution/execution-records.h"
 #include "core/jobs/job.h"
-#include "core/manager/manager.h"
+#include "core/manager/manager-state.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
 

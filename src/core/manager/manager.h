@@ -249,7 +249,6 @@ int manager_new(RuntimeScope scope, TestRunFlags test_run_flags, Manager **ret);
 Manager *manager_free(Manager *m);
 int manager_startup(Manager *m, FILE *serialization, FDSet *fds, const char *root);
 int manager_loop(Manager *m);
-ManagerState manager_state(Manager *m);
 
 DECLARE_NAMES(manager_objective, ManagerObjective);
 DECLARE_NAMES(manager_state, ManagerState);

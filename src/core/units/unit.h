@@ -336,7 +336,7 @@ Unit *unit_follow_merge(Unit *u);
 
 DECLARE_NAMES(collect_mode, CollectMode);
 
-int unit_log_internal(const Unit *u, int level, int error, const char *file, int line, const char *func,
+int log_unit_internal(const Unit *u, int level, int error, const char *file, int line, const char *func,
                       const char *format, ...) __attribute__((format(printf, 7, 8)));
 CV_API_END
 
@@ -350,7 +350,7 @@ inline bool UNIT_HAS_CGROUP_CONTEXT(const Unit *u) { return UNIT_VTABLE(u)->cgro
         const int macro_level = (level), macro_error = (error);                                              \
         const bool macro_wanted = (macro_level & LOG_PRIMASK) <= log_max_level &&                            \
                                   (!macro_unit || unit_log_level_test(macro_unit, macro_level));             \
-        macro_wanted ? unit_log_internal(macro_unit, macro_level, macro_error, __FILE__, __LINE__, __func__, \
+        macro_wanted ? log_unit_internal(macro_unit, macro_level, macro_error, __FILE__, __LINE__, __func__, \
                                          __VA_ARGS__)                                                        \
                      : -((macro_error < 0 ? -macro_error : macro_error) & ~(1 << 30));                       \
     })

@@ -1,0 +1,23 @@
+#pragma once
+// The manager's connections to the message bus, and those that clients make to it directly.
+#include "core/manager/manager.h"
+
+typedef int (*bus_send_handler)(cv_bus *bus, void *userdata);
+
+CV_API_BEGIN
+int bus_init_api(Manager *m);
+int bus_init_system(Manager *m);
+int bus_init_private(Manager *m);
+void bus_done_api(Manager *m);
+void bus_done_system(Manager *m);
+void bus_done_private(Manager *m);
+void bus_done(Manager *m);
+
+int bus_fdset_add_all(Manager *m, FDSet *fds);
+int bus_foreach_bus(Manager *m, cv_bus_track *subscribed2, bus_send_handler send_message, void *userdata);
+size_t manager_bus_n_queued_write(Manager *m);
+int bus_send_pending_reload_message(Manager *m);
+int bus_forward_agent_released(Manager *m, const char *path);
+void bus_track_serialize(cv_bus_track *t, FILE *f, const char *prefix);
+int bus_track_coldplug(Manager *m, cv_bus_track **t, bool recursive, char **names);
+CV_API_END

@@ -1,0 +1,12 @@
+#pragma once
+// Users and groups that units run as: when the last unit lets go of one, its shared memory and queues are removed.
+#include "core/manager/manager.h"
+
+CV_API_BEGIN
+int manager_ref_uid(Manager *m, uid_t uid, bool clean_ipc);
+int manager_ref_gid(Manager *m, gid_t gid, bool clean_ipc);
+void manager_unref_uid(Manager *m, uid_t uid, bool destroy_now);
+void manager_unref_gid(Manager *m, gid_t gid, bool destroy_now);
+void manager_vacuum_uid_refs(Manager *m);
+void manager_vacuum_gid_refs(Manager *m);
+CV_API_END

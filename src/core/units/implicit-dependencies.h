@@ -1,0 +1,16 @@
+#pragma once
+// Dependencies and settings that follow from what a unit is and uses, without being written in its file.
+#include "core/units/unit-dependencies.h"
+
+CV_API_BEGIN
+int unit_require_mounts_for(Unit *u, const char *path, UnitDependencyMask mask);
+int unit_add_exec_dependencies(Unit *u, ExecContext *c);
+// 1: the slice was set, 0: it was the unit's slice before.
+int unit_set_slice(Unit *u, Unit *slice);
+int unit_set_default_slice(Unit *u);
+const char *unit_slice_name(Unit *u);
+int unit_add_default_target_dependency(Unit *u, Unit *target);
+int unit_add_node_dependency(Unit *u, const char *what, UnitDependency dependency, UnitDependencyMask mask);
+int unit_add_blockdev_dependency(Unit *u, const char *what, UnitDependencyMask mask);
+int unit_patch_contexts(Unit *u);
+CV_API_END

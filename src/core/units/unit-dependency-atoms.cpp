@@ -1,0 +1,98 @@
+#include "core/units/unit-dependency-atoms.h"
+
+#include "fundamental/result.h"
+
+// The effects that a unit feels through the edges of each kind.
+static constexpr UnitDependencyAtom effects[_UNIT_DEPENDENCY_MAX] = {
+    // What a unit needs.
+    /* Requires */ UNIT_ATOM_PULL_IN_START | UNIT_ATOM_RETRO_START_REPLACE | UNIT_ATOM_QUEUE_UNNEEDED_CHECK |
+        UNIT_ATOM_ORDER_TARGET_AFTER,
+    /* Requisite */ UNIT_ATOM_PULL_IN_VERIFY | UNIT_ATOM_QUEUE_UNNEEDED_CHECK | UNIT_ATOM_ORDER_TARGET_AFTER,
+    /* Wants */ UNIT_ATOM_PULL_IN_START_IGNORED | UNIT_ATOM_RETRO_START_FAIL | UNIT_ATOM_QUEUE_UNNEEDED_CHECK |
+        UNIT_ATOM_ORDER_TARGET_AFTER,
+    /* BindsTo */ UNIT_ATOM_PULL_IN_START | UNIT_ATOM_RETRO_START_REPLACE | UNIT_ATOM_QUEUE_UNNEEDED_CHECK |
+        UNIT_ATOM_BOUND_TO_ACTIVE | UNIT_ATOM_ORDER_TARGET_AFTER,
+    /* PartOf */ UNIT_ATOM_ORDER_TARGET_AFTER,
+    /* Upholds */ UNIT_ATOM_PULL_IN_START_IGNORED | UNIT_ATOM_RETRO_START_REPLACE | UNIT_ATOM_QUEUE_UNNEEDED_CHECK |
+        UNIT_ATOM_QUEUE_UPHELD_CHECK | UNIT_ATOM_ORDER_TARGET_AFTER,
+
+    // What needs the unit.
+    /* RequiredBy */ UNIT_ATOM_KEEPS_NEEDED | UNIT_ATOM_FAIL_ON_START_FAILURE | UNIT_ATOM_PROPAGATE_STOP |
+        UNIT_ATOM_PROPAGATE_RESTART | UNIT_ATOM_ORDER_BEFORE_TARGET,
+    /* RequisiteOf */ UNIT_ATOM_KEEPS_NEEDED | UNIT_ATOM_FAIL_ON_START_FAILURE | UNIT_ATOM_FAIL_ON_INACTIVE_START |
+        UNIT_ATOM_PROPAGATE_STOP | UNIT_ATOM_PROPAGATE_RESTART | UNIT_ATOM_ORDER_BEFORE_TARGET,
+    /* WantedBy */ UNIT_ATOM_KEEPS_NEEDED | UNIT_ATOM_ORDER_BEFORE_TARGET,
+    /* BoundBy */ UNIT_ATOM_KEEPS_NEEDED | UNIT_ATOM_FAIL_ON_START_FAILURE | UNIT_ATOM_RETRO_STOP_ON_STOP |
+        UNIT_ATOM_QUEUE_BOUND_CHECK | UNIT_ATOM_PROPAGATE_STOP | UNIT_ATOM_PROPAGATE_RESTART |
+        UNIT_ATOM_ORDER_BEFORE_TARGET,
+    /* ConsistsOf */ UNIT_ATOM_PROPAGATE_STOP | UNIT_ATOM_PROPAGATE_RESTART,
+    /* UpheldBy */ UNIT_ATOM_KEEPS_NEEDED | UNIT_ATOM_UPHELD_BY_ACTIVE | UNIT_ATOM_ORDER_BEFORE_TARGET,
+
+    /* Conflicts */ UNIT_ATOM_PULL_IN_STOP | UNIT_ATOM_RETRO_STOP_ON_START,
+    /* ConflictedBy */ UNIT_ATOM_PULL_IN_STOP_IGNORED | UNIT_ATOM_RETRO_STOP_ON_START | UNIT_ATOM_FAIL_ON_STOP_FAILURE,
+
+    // The rest has one effect each, or none where only the other side acts.
+    /* Before */ UNIT_ATOM_BEFORE,
+    /* After */ UNIT_ATOM_AFTER,
+    /* OnSuccess */ UNIT_ATOM_ON_SUCCESS,
+    /* OnSuccessOf */ UNIT_ATOM_ON_SUCCESS_OF,
+    /* OnFailure */ UNIT_ATOM_ON_FAILURE,
+    /* OnFailureOf */ UNIT_ATOM_ON_FAILURE_OF,
+    /* Triggers */ UNIT_ATOM_TRIGGERS,
+    /* TriggeredBy */ UNIT_ATOM_TRIGGERED_BY,
+    /* PropagatesReloadTo */ UNIT_ATOM_PROPAGATES_RELOAD_TO,
+    /* ReloadPropagatedFrom */ {},
+    /* PropagatesStopTo */ UNIT_ATOM_RETRO_STOP_ON_STOP | UNIT_ATOM_PROPAGATE_STOP_OR_RESTART,
+    /* StopPropagatedFrom */ {},
+    /* JoinsNamespaceOf */ UNIT_ATOM_JOINS_NAMESPACE_OF,
+    /* References */ UNIT_ATOM_REFERENCES,
+    /* ReferencedBy */ UNIT_ATOM_REFERENCED_BY,
+    /* InSlice */ UNIT_ATOM_IN_SLICE,
+    /* SliceOf */ UNIT_ATOM_SLICE_OF,
+};
+static_assert(effects[UNIT_SLICE_OF] == UNIT_ATOM_SLICE_OF && effects[UNIT_BEFORE] == UNIT_ATOM_BEFORE);
+
+UnitDependencyAtom unit_dependency_to_atom(UnitDependency d) {
+    if (d < 0)
+        return _UNIT_DEPENDENCY_ATOM_INVALID;
+    check(d < _UNIT_DEPENDENCY_MAX);
+    return effects[d];
+}
+
+UnitDependency unit_dependency_from_unique_atom(UnitDependencyAtom atom) {
+    // No other kind has any of these effects, so all units that feel them are found over one.
+    constexpr struct {
+        UnitDependency kind;
+        UnitDependencyAtom own;
+    } kinds[] = {
+        {UNIT_REQUISITE, UNIT_ATOM_PULL_IN_VERIFY},
+        {UNIT_WANTS, UNIT_ATOM_RETRO_START_FAIL},
+        {UNIT_BINDS_TO, UNIT_ATOM_BOUND_TO_ACTIVE},
+        {UNIT_UPHOLDS, UNIT_ATOM_QUEUE_UPHELD_CHECK},
+        {UNIT_REQUISITE_OF, UNIT_ATOM_FAIL_ON_INACTIVE_START},
+        {UNIT_BOUND_BY, UNIT_ATOM_QUEUE_BOUND_CHECK},
+        {UNIT_UPHELD_BY, UNIT_ATOM_UPHELD_BY_ACTIVE},
+        {UNIT_CONFLICTS, UNIT_ATOM_PULL_IN_STOP},
+        {UNIT_CONFLICTED_BY, UNIT_ATOM_PULL_IN_STOP_IGNORED},
+        {UNIT_CONFLICTED_BY, UNIT_ATOM_FAIL_ON_STOP_FAILURE},
+        {UNIT_PROPAGATES_STOP_TO, UNIT_ATOM_PROPAGATE_STOP_OR_RESTART},
+        {UNIT_BEFORE, UNIT_ATOM_BEFORE},
+        {UNIT_AFTER, UNIT_ATOM_AFTER},
+        {UNIT_ON_SUCCESS, UNIT_ATOM_ON_SUCCESS},
+        {UNIT_ON_SUCCESS_OF, UNIT_ATOM_ON_SUCCESS_OF},
+        {UNIT_ON_FAILURE, UNIT_ATOM_ON_FAILURE},
+        {UNIT_ON_FAILURE_OF, UNIT_ATOM_ON_FAILURE_OF},
+        {UNIT_TRIGGERS, UNIT_ATOM_TRIGGERS},
+        {UNIT_TRIGGERED_BY, UNIT_ATOM_TRIGGERED_BY},
+        {UNIT_PROPAGATES_RELOAD_TO, UNIT_ATOM_PROPAGATES_RELOAD_TO},
+        {UNIT_JOINS_NAMESPACE_OF, UNIT_ATOM_JOINS_NAMESPACE_OF},
+        {UNIT_REFERENCES, UNIT_ATOM_REFERENCES},
+        {UNIT_REFERENCED_BY, UNIT_ATOM_REFERENCED_BY},
+        {UNIT_IN_SLICE, UNIT_ATOM_IN_SLICE},
+        {UNIT_SLICE_OF, UNIT_ATOM_SLICE_OF},
+    };
+    for (const auto &[kind, own] : kinds)
+        if (atom == own || atom == effects[kind])
+            return kind;
+    return _UNIT_DEPENDENCY_INVALID;
+}

@@ -1,0 +1,18 @@
+#pragma once
+// Loading a unit from its files, merging units that turn out to be one, and bringing loaded units in line with the
+// state that a reload kept.
+#include "core/units/unit.h"
+
+CV_API_BEGIN
+int unit_load(Unit *u);
+int unit_load_fragment_and_dropin(Unit *u, bool fragment_required);
+int unit_load_dropin(Unit *u);
+int process_deps(Unit *u, UnitDependency dependency, const char *dir_suffix);
+int unit_merge(Unit *u, Unit *other);
+int unit_merge_by_name(Unit *u, const char *name);
+int unit_load_related_unit(Unit *u, const char *suffix, Unit **ret);
+int unit_coldplug(Unit *u);
+void unit_catchup(Unit *u);
+bool unit_is_pristine(Unit *u);
+bool unit_need_daemon_reload(Unit *u);
+CV_API_END
