@@ -75,7 +75,7 @@ UnitsOverEdges::Position &UnitsOverEdges::Position::operator++() {
                 other_ = nullptr;
                 return *this;
             }
-        while (!(unit_dependency_to_atom(static_cast<UnitDependency>(pointer_number(kind))) & atom_));
+        while (!(unit_dependency_to_atom(pointer_number<UnitDependency>(kind)) & atom_));
         units_ = static_cast<Hashmap *>(units);
         unit_ = ITERATOR_START;
     }
@@ -231,9 +231,10 @@ int unit_add_two_dependencies(Unit *u, UnitDependency d, UnitDependency e, Unit 
                               UnitDependencyMask mask) {
     check(d >= 0 || e >= 0);
     int changed = 0;
-    for (const UnitDependency kind : {d, e})
-        if (kind >= 0)
-            changed |= TRY(unit_add_dependency(u, kind, other, add_reference, mask));
+    if (d >= 0)
+        changed |= TRY(unit_add_dependency(u, d, other, add_reference, mask));
+    if (e >= 0)
+        changed |= TRY(unit_add_dependency(u, e, other, add_reference, mask));
     return changed;
 }
 

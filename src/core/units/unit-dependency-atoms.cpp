@@ -1,6 +1,6 @@
 #include "core/units/unit-dependency-atoms.h"
 
-#include "fundamental/result.h"
+#include "basic/log/log.h"
 
 // The effects that a unit feels through the edges of each kind.
 static constexpr UnitDependencyAtom effects[_UNIT_DEPENDENCY_MAX] = {
