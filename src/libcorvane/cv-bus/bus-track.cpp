@@ -20,8 +20,8 @@ static TrackItem *track_item_free(TrackItem *item) {
 }
 using OwnedItem = Owned<TrackItem, track_item_free>;
 
-static const hash_ops track_item_hash_ops = {string_hash_ops.hash, string_hash_ops.compare, nullptr,
-                                             untyped_free<track_item_free>};
+static constexpr hash_ops track_item_hash_ops =
+    typed_hash_ops<string_hash_func, strcmp, nullptr, track_item_free>;
 
 // ---- The queue of tracks whose handler is to run ----
 
@@ -133,10 +133,12 @@ static int on_name_owner_changed(cv_bus_message *m, void *userdata, cv_bus_error
 }
 
 static int watch_name(cv_bus_track *track, TrackItem *item) {
-    OwnedString match = TRY_NEW(strjoin("type='signal',sender='org.freedesktop.DBus',path='/org/freedesktop/DBus',"
-                                        "interface='org.freedesktop.DBus',member='NameOwnerChanged',arg0='",
-                                        item->name, "'"));
-    return cv_bus_add_match_async(track->bus, &item->slot, match.get(), on_name_owner_changed, nullptr, track);
+    OwnedString match =
+        TRY_NEW(strjoin("type='signal',sender='org.freedesktop.DBus',path='/org/freedesktop/DBus',"
+                        "interface='org.freedesktop.DBus',member='NameOwnerChanged',arg0='",
+                        item->name, "'"));
+    return cv_bus_add_match_async(track->bus, &item->slot, match.get(), on_name_owner_changed, nullptr,
+                                  track);
 }
 
 int cv_bus_track_add_name(cv_bus_track *track, const char *name) {
@@ -212,7 +214,8 @@ unsigned cv_bus_track_count(cv_bus_track *track) { return track ? hashmap_size(t
 static const char *next_name(cv_bus_track *track) {
     const void *name;
     void *item;
-    return _hashmap_iterate(track->names, &track->iterator, &item, &name) ? static_cast<const char *>(name) : nullptr;
+    return _hashmap_iterate(track->names, &track->iterator, &item, &name) ? static_cast<const char *>(name)
+                                                                          : nullptr;
 }
 
 const char *cv_bus_track_first(cv_bus_track *track) {
