@@ -1,6 +1,6 @@
 #pragma once
-// Every setting of a unit that its control group carries out: accounting, limits, devices, addresses and memory
-// pressure.
+// Every setting of a unit that its control group carries out: accounting, limits, devices, addresses and
+// memory pressure.
 #include "basic/cgroup/group-names.h"
 #include "basic/containers/hash-containers.h"
 #include "basic/containers/linked-list.h"
@@ -11,6 +11,7 @@
 #include "fundamental/flags.h"
 #include "shared/containers/bit-sets.h"
 #include "shared/machine/group-making.h"
+#include "shared/net/firewall-sets.h"
 
 #include <stdint.h>
 
@@ -29,7 +30,9 @@ struct CGroupTasksMax {
     uint64_t value, scale;
 };
 constexpr CGroupTasksMax CGROUP_TASKS_MAX_UNSET = {UINT64_MAX, 0};
-constexpr bool cgroup_tasks_max_isset(const CGroupTasksMax *t) { return t->value != UINT64_MAX || t->scale != 0; }
+constexpr bool cgroup_tasks_max_isset(const CGroupTasksMax *t) {
+    return t->value != UINT64_MAX || t->scale != 0;
+}
 
 enum CGroupDevicePolicy : int {
     CGROUP_DEVICE_POLICY_AUTO,
@@ -38,7 +41,12 @@ enum CGroupDevicePolicy : int {
     _CGROUP_DEVICE_POLICY_MAX,
     _CGROUP_DEVICE_POLICY_INVALID = -EINVAL,
 };
-enum FreezerAction : int { FREEZER_FREEZE, FREEZER_THAW, _FREEZER_ACTION_MAX, _FREEZER_ACTION_INVALID = -EINVAL };
+enum FreezerAction : int {
+    FREEZER_FREEZE,
+    FREEZER_THAW,
+    _FREEZER_ACTION_MAX,
+    _FREEZER_ACTION_INVALID = -EINVAL
+};
 enum CGroupPressureWatch : int {
     CGROUP_PRESSURE_WATCH_OFF,
     CGROUP_PRESSURE_WATCH_AUTO,
@@ -100,18 +108,9 @@ struct CGroupSocketBindItem {
     uint16_t port_min;
 };
 
-// Sets of the packet filter that learn the number of the unit's group.
-struct NFTSet {
-    uint32_t source, nfproto;
-    char *table, *set;
-};
-struct NFTSetContext {
-    NFTSet *sets;
-    size_t n_sets;
-};
-
 struct CGroupContext {
-    bool cpu_accounting, io_accounting, blockio_accounting, memory_accounting, tasks_accounting, ip_accounting;
+    bool cpu_accounting, io_accounting, blockio_accounting, memory_accounting, tasks_accounting,
+        ip_accounting;
     bool memory_oom_group;
 
     bool delegate;
@@ -174,7 +173,8 @@ struct CGroupContext {
 CV_API_BEGIN
 void cgroup_context_init(CGroupContext *c);
 void cgroup_context_done(CGroupContext *c);
-int cgroup_context_add_device_allow(CGroupContext *c, const char *device, CGroupDevicePermissions permissions);
+int cgroup_context_add_device_allow(CGroupContext *c, const char *device,
+                                    CGroupDevicePermissions permissions);
 int cgroup_context_add_or_update_device_allow(CGroupContext *c, const char *device,
                                               CGroupDevicePermissions permissions);
 int cgroup_context_add_bpf_foreign_program(CGroupContext *c, uint32_t attach_type, const char *bpffs_path);

@@ -1,5 +1,6 @@
 #pragma once
-// Questions about how a unit runs commands, and what is left when it has stopped: its terminal and directories.
+// Questions about how a unit runs commands, and what is left when it has stopped: its terminal and
+// directories.
 #include "core/execution/execution-records.h"
 #include "core/units/unit.h"
 

@@ -1,6 +1,6 @@
 #pragma once
-// How a unit runs commands: its settings, its command lines, what one start of a command adds to them, and what its
-// processes share while they run.
+// How a unit runs commands: its settings, its command lines, what one start of a command adds to them, and
+// what its processes share while they run.
 #include "basic/cgroup/group-names.h"
 #include "basic/containers/hash-containers.h"
 #include "basic/containers/linked-list.h"
@@ -229,7 +229,8 @@ struct ExecContext {
     ProcSubset proc_subset;
     int private_mounts, memory_ksm; // -1: unset
     bool private_tmp, private_network, private_devices, private_users, private_ipc;
-    bool protect_kernel_tunables, protect_kernel_modules, protect_kernel_logs, protect_clock, protect_control_groups;
+    bool protect_kernel_tunables, protect_kernel_modules, protect_kernel_logs, protect_clock,
+        protect_control_groups;
     ProtectSystem protect_system;
     ProtectHome protect_home;
     bool protect_hostname, mount_apivfs, dynamic_user, remove_ipc;
@@ -318,8 +319,8 @@ void exec_status_reset(ExecStatus *s);
 void exec_params_shallow_clear(ExecParameters *p);
 void exec_params_deep_clear(ExecParameters *p);
 
-int exec_runtime_make(const Unit *unit, const ExecContext *context, ExecSharedRuntime *shared, DynamicCreds *creds,
-                      ExecRuntime **ret);
+int exec_runtime_make(const Unit *unit, const ExecContext *context, ExecSharedRuntime *shared,
+                      DynamicCreds *creds, ExecRuntime **ret);
 ExecRuntime *exec_runtime_free(ExecRuntime *rt);
 ExecRuntime *exec_runtime_destroy(ExecRuntime *rt);
 void exec_runtime_clear(ExecRuntime *rt);

@@ -1,6 +1,6 @@
 #pragma once
-// What a unit's processes see of the file system: the settings that protect it, and the mounts that the administrator
-// asks for.
+// What a unit's processes see of the file system: the settings that protect it, and the mounts that the
+// administrator asks for.
 #include "basic/containers/linked-list.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"

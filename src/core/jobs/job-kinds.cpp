@@ -13,7 +13,8 @@ constexpr NameTable<JobType, _JOB_TYPE_MAX> job_types{{
 }};
 DEFINE_NAMES(job_type, JobType, job_types);
 
-constexpr NameTable<JobState, _JOB_STATE_MAX> job_states{{{JOB_WAITING, "waiting"}, {JOB_RUNNING, "running"}}};
+constexpr NameTable<JobState, _JOB_STATE_MAX> job_states{
+    {{JOB_WAITING, "waiting"}, {JOB_RUNNING, "running"}}};
 DEFINE_NAMES(job_state, JobState, job_states);
 
 constexpr NameTable<JobMode, _JOB_MODE_MAX> job_modes{{

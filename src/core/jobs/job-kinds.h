@@ -1,5 +1,6 @@
 #pragma once
-// The enumerations of jobs, with the words that settings, the bus and stored state use. The numbers are stored, too.
+// The enumerations of jobs, with the words that settings, the bus and stored state use. The numbers are
+// stored, too.
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 

@@ -124,7 +124,9 @@ JobType job_type_collapse(JobType type, Unit *unit) {
 
 const char *job_type_to_access_method(JobType type) {
     check(type >= 0 && type < _JOB_TYPE_MAX);
-    return IN_SET(type, JOB_START, JOB_RESTART, JOB_TRY_RESTART) ? "start" : type == JOB_STOP ? "stop" : "reload";
+    return IN_SET(type, JOB_START, JOB_RESTART, JOB_TRY_RESTART) ? "start"
+           : type == JOB_STOP                                    ? "stop"
+                                                                 : "reload";
 }
 
 // ---- Order ----

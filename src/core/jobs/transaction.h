@@ -28,8 +28,8 @@ Transaction *transaction_new(bool irreversible);
 Transaction *transaction_free(Transaction *tr);
 Transaction *transaction_abort_and_free(Transaction *tr);
 
-int transaction_add_job_and_dependencies(Transaction *tr, JobType type, Unit *unit, Job *by, TransactionAddFlags flags,
-                                         cv_bus_error *e);
+int transaction_add_job_and_dependencies(Transaction *tr, JobType type, Unit *unit, Job *by,
+                                         TransactionAddFlags flags, cv_bus_error *e);
 void transaction_add_propagate_reload_jobs(Transaction *tr, Unit *unit, Job *by, TransactionAddFlags flags);
 int transaction_add_isolate_jobs(Transaction *tr, Manager *m);
 int transaction_add_triggering_jobs(Transaction *tr, Unit *u);

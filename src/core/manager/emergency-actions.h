@@ -1,5 +1,6 @@
 #pragma once
-// What the manager does when a unit ends or something goes wrong: from starting a target to switching off at once.
+// What the manager does when a unit ends or something goes wrong: from starting a target to switching off at
+// once.
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"

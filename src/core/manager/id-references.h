@@ -1,5 +1,6 @@
 #pragma once
-// Users and groups that units run as: when the last unit lets go of one, its shared memory and queues are removed.
+// Users and groups that units run as: when the last unit lets go of one, its shared memory and queues are
+// removed.
 #include "core/manager/manager.h"
 
 CV_API_BEGIN

@@ -14,11 +14,12 @@ int manager_load_unit_from_dbus_path(Manager *m, const char *path, cv_bus_error 
 bool manager_unit_cache_should_retry_load(Unit *u);
 unsigned manager_dispatch_load_queue(Manager *m);
 
-int manager_add_job(Manager *m, JobType type, Unit *unit, JobMode mode, Set *affected_jobs, cv_bus_error *e, Job **ret);
+int manager_add_job(Manager *m, JobType type, Unit *unit, JobMode mode, Set *affected_jobs, cv_bus_error *e,
+                    Job **ret);
 int manager_add_job_by_name(Manager *m, JobType type, const char *name, JobMode mode, Set *affected_jobs,
                             cv_bus_error *e, Job **ret);
-int manager_add_job_by_name_and_warn(Manager *m, JobType type, const char *name, JobMode mode, Set *affected_jobs,
-                                     Job **ret);
+int manager_add_job_by_name_and_warn(Manager *m, JobType type, const char *name, JobMode mode,
+                                     Set *affected_jobs, Job **ret);
 int manager_propagate_reload(Manager *m, Unit *unit, JobMode mode, cv_bus_error *e);
 int manager_get_job_from_dbus_path(Manager *m, const char *path, Job **ret);
 void manager_clear_jobs(Manager *m);

@@ -1,6 +1,6 @@
 #pragma once
-// The manager owns everything that is known of one scope: units, jobs, the queues that its loop works off, the event
-// sources, the settings and the connections.
+// The manager owns everything that is known of one scope: units, jobs, the queues that its loop works off,
+// the event sources, the settings and the connections.
 #include "basic/containers/hash-containers.h"
 #include "basic/containers/priority-queue.h"
 #include "basic/system/system-facts.h"
@@ -81,7 +81,13 @@ enum TestRunFlags : unsigned {
 };
 CV_FLAGS(TestRunFlags);
 
-enum WatchdogType : int { WATCHDOG_RUNTIME, WATCHDOG_REBOOT, WATCHDOG_KEXEC, WATCHDOG_PRETIMEOUT, _WATCHDOG_TYPE_MAX };
+enum WatchdogType : int {
+    WATCHDOG_RUNTIME,
+    WATCHDOG_REBOOT,
+    WATCHDOG_KEXEC,
+    WATCHDOG_PRETIMEOUT,
+    _WATCHDOG_TYPE_MAX
+};
 
 enum ShowStatus : int {
     SHOW_STATUS_NO,
@@ -108,7 +114,8 @@ struct UnitDefaults {
     bool timeout_abort_set;
     usec_t start_limit_interval_usec;
     unsigned start_limit_burst;
-    bool cpu_accounting, memory_accounting, io_accounting, blockio_accounting, tasks_accounting, ip_accounting;
+    bool cpu_accounting, memory_accounting, io_accounting, blockio_accounting, tasks_accounting,
+        ip_accounting;
     CGroupTasksMax tasks_max;
     usec_t timer_accuracy_usec;
     OOMPolicy oom_policy;

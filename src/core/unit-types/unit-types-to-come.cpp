@@ -1,5 +1,5 @@
-// Stand-ins for the types of units that have no file of their own yet. Whoever writes one defines its table there,
-// which takes the place of the weak one here, and removes its line.
+// Stand-ins for the types of units that have no file of their own yet. Whoever writes one defines its table
+// there, which takes the place of the weak one here, and removes its line.
 #include "core/control-groups/cgroup-settings.h"
 #include "core/execution/execution-records.h"
 #include "core/execution/kill-settings.h"
@@ -19,7 +19,8 @@ static int load(Unit *u) { return unit_load_fragment_and_dropin(u, true); }
 static UnitActiveState active_state(Unit *) { return UNIT_INACTIVE; }
 static const char *sub_state(Unit *) { return "dead"; }
 
-static constexpr UnitVTable type(const char *section, const char *sections, bool has_processes, bool has_cgroup) {
+static constexpr UnitVTable type(const char *section, const char *sections, bool has_processes,
+                                 bool has_cgroup) {
     UnitVTable table = {};
     table.object_size = sizeof(PlainUnit);
     if (has_processes) {
@@ -38,7 +39,8 @@ static constexpr UnitVTable type(const char *section, const char *sections, bool
     return table;
 }
 
-#define TYPE_TO_COME(name, ...) extern constinit const UnitVTable name __attribute__((weak)) = type(__VA_ARGS__)
+#define TYPE_TO_COME(name, ...)                                                                              \
+    extern constinit const UnitVTable name __attribute__((weak)) = type(__VA_ARGS__)
 TYPE_TO_COME(service_vtable, "Service", "Unit\0Service\0Install\0", true, true);
 TYPE_TO_COME(mount_vtable, "Mount", "Unit\0Mount\0Install\0", true, true);
 TYPE_TO_COME(swap_vtable, "Swap", "Unit\0Swap\0Install\0", true, true);

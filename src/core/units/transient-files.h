@@ -14,7 +14,9 @@ enum UnitWriteFlags : unsigned {
 };
 CV_FLAGS(UnitWriteFlags);
 // Without one of the two nothing is written.
-constexpr bool UNIT_WRITE_FLAGS_NOOP(UnitWriteFlags flags) { return !(flags & (UNIT_RUNTIME | UNIT_PERSISTENT)); }
+constexpr bool UNIT_WRITE_FLAGS_NOOP(UnitWriteFlags flags) {
+    return !(flags & (UNIT_RUNTIME | UNIT_PERSISTENT));
+}
 
 CV_API_BEGIN
 const char *unit_escape_setting(const char *value, UnitWriteFlags flags, char **buffer);

@@ -52,7 +52,8 @@ static_assert(kinds_pair_up());
 
 // ---- Walking ----
 
-UnitsOverEdges::Position::Position(const Hashmap *kinds, UnitDependencyAtom atom) : kinds_(kinds), atom_(atom) {
+UnitsOverEdges::Position::Position(const Hashmap *kinds, UnitDependencyAtom atom)
+    : kinds_(kinds), atom_(atom) {
     const UnitDependency only = unit_dependency_from_unique_atom(atom);
     if (only >= 0) {
         units_ = hashmap_get<Hashmap>(kinds, number_pointer(only));
@@ -166,7 +167,8 @@ int unit_add_dependency_impl(Unit *u, UnitDependency d, Unit *other, UnitDepende
     return here | there << 1;
 }
 
-// Some edges mean nothing between some units: 0 drops them with a warning, what can't be meant at all is refused.
+// Some edges mean nothing between some units: 0 drops them with a warning, what can't be meant at all is
+// refused.
 static int check_dependency(Unit *u, Unit *other, UnitDependencyAtom atom) {
     if ((atom & UNIT_ATOM_BEFORE) && other->type == UNIT_DEVICE) {
         log_unit_warning(u, "Dependency Before=%s ignored (.device units cannot be delayed)", other->id);
@@ -181,23 +183,26 @@ static int check_dependency(Unit *u, Unit *other, UnitDependencyAtom atom) {
     constexpr int refused = -EINVAL;
     if ((atom & UNIT_ATOM_TRIGGERS) && !UNIT_VTABLE(u)->can_trigger)
         return log_unit_error_errno(
-            u, refused, "Requested dependency Triggers=%s refused (%s units cannot trigger other units).", other->id,
-            unit_type_to_string(u->type));
+            u, refused, "Requested dependency Triggers=%s refused (%s units cannot trigger other units).",
+            other->id, unit_type_to_string(u->type));
     if ((atom & UNIT_ATOM_TRIGGERED_BY) && !UNIT_VTABLE(other)->can_trigger)
         return log_unit_error_errno(
-            u, refused, "Requested dependency TriggeredBy=%s refused (%s units cannot trigger other units).", other->id,
-            unit_type_to_string(other->type));
+            u, refused, "Requested dependency TriggeredBy=%s refused (%s units cannot trigger other units).",
+            other->id, unit_type_to_string(other->type));
     if ((atom & UNIT_ATOM_IN_SLICE) && other->type != UNIT_SLICE)
-        return log_unit_error_errno(u, refused, "Requested dependency Slice=%s refused (%s is not a slice unit).",
+        return log_unit_error_errno(u, refused,
+                                    "Requested dependency Slice=%s refused (%s is not a slice unit).",
                                     other->id, other->id);
     if ((atom & UNIT_ATOM_IN_SLICE) && !UNIT_HAS_CGROUP_CONTEXT(u))
-        return log_unit_error_errno(u, refused, "Requested dependency Slice=%s refused (%s is not a cgroup unit).",
-                                    other->id, u->id);
+        return log_unit_error_errno(
+            u, refused, "Requested dependency Slice=%s refused (%s is not a cgroup unit).", other->id, u->id);
     if ((atom & UNIT_ATOM_SLICE_OF) && u->type != UNIT_SLICE)
-        return log_unit_error_errno(u, refused, "Requested dependency SliceOf=%s refused (%s is not a slice unit).",
+        return log_unit_error_errno(u, refused,
+                                    "Requested dependency SliceOf=%s refused (%s is not a slice unit).",
                                     other->id, u->id);
     if ((atom & UNIT_ATOM_SLICE_OF) && !UNIT_HAS_CGROUP_CONTEXT(other))
-        return log_unit_error_errno(u, refused, "Requested dependency SliceOf=%s refused (%s is not a cgroup unit).",
+        return log_unit_error_errno(u, refused,
+                                    "Requested dependency SliceOf=%s refused (%s is not a cgroup unit).",
                                     other->id, other->id);
     return 1;
 }
@@ -207,8 +212,8 @@ int unit_add_dependency(Unit *u, UnitDependency d, Unit *other, bool add_referen
     u = unit_follow_merge(u);
     other = unit_follow_merge(other);
     if (u == other) {
-        if (IN_SET(d, UNIT_CONFLICTS, UNIT_CONFLICTED_BY, UNIT_BEFORE, UNIT_AFTER, UNIT_ON_SUCCESS, UNIT_ON_FAILURE,
-                   UNIT_TRIGGERS, UNIT_TRIGGERED_BY))
+        if (IN_SET(d, UNIT_CONFLICTS, UNIT_CONFLICTED_BY, UNIT_BEFORE, UNIT_AFTER, UNIT_ON_SUCCESS,
+                   UNIT_ON_FAILURE, UNIT_TRIGGERS, UNIT_TRIGGERED_BY))
             log_unit_warning(u, "Dependency %s=%s is dropped.", unit_dependency_to_string(d), u->id);
         return 0;
     }

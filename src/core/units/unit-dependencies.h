@@ -1,6 +1,6 @@
 #pragma once
-// Edges between units. Each is stored in both units, with the reasons why it exists, so that what one source added can
-// be taken away without touching the rest.
+// Edges between units. Each is stored in both units, with the reasons why it exists, so that what one source
+// added can be taken away without touching the rest.
 #include "core/manager/manager.h"
 #include "core/units/unit.h"
 

@@ -1,5 +1,6 @@
 #pragma once
-// What a unit needs before it runs a command: an invocation id, parameters, shared runtime, its user and group.
+// What a unit needs before it runs a command: an invocation id, parameters, shared runtime, its user and
+// group.
 #include "basic/process/process-reference.h"
 #include "core/execution/execution-records.h"
 #include "core/units/unit.h"

@@ -1,6 +1,6 @@
 #pragma once
-// Loading a unit from its files, merging units that turn out to be one, and bringing loaded units in line with the
-// state that a reload kept.
+// Loading a unit from its files, merging units that turn out to be one, and bringing loaded units in line
+// with the state that a reload kept.
 #include "core/units/unit.h"
 
 CV_API_BEGIN

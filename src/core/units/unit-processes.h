@@ -27,8 +27,8 @@ void unit_dequeue_rewatch_pids(Unit *u);
 int unit_pid_attachable(Unit *u, const PidRef *pid, cv_bus_error *error);
 int unit_kill(Unit *u, KillWho who, int signal, int code, int value, cv_bus_error *error);
 // 1: wait for processes to go away, 0: there are none.
-int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidRef *main_pid, const PidRef *control_pid,
-                      bool main_pid_alien);
+int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidRef *main_pid,
+                      const PidRef *control_pid, bool main_pid_alien);
 int unit_warn_leftover_processes(Unit *u, leftover_process_handler handler);
 int unit_log_leftover_process_start(const PidRef *pid, int signal, void *unit);
 int unit_log_leftover_process_stop(const PidRef *pid, int signal, void *unit);

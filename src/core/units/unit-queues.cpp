@@ -27,10 +27,10 @@
 // ---- Joining ----
 
 // The flag says whether the unit is in the queue.
-#define ENQUEUE(u, queue, member, flag)             \
-    do {                                            \
-        (u)->flag = true;                           \
-        list_prepend<&Unit::member>((queue), (u));  \
+#define ENQUEUE(u, queue, member, flag)                                                                      \
+    do {                                                                                                     \
+        (u)->flag = true;                                                                                    \
+        list_prepend<&Unit::member>((queue), (u));                                                           \
     } while (false)
 
 void unit_add_to_load_queue(Unit *u) {
@@ -66,8 +66,10 @@ void unit_add_to_target_deps_queue(Unit *u) {
 }
 
 void unit_submit_to_stop_when_unneeded_queue(Unit *u) {
-    if (!u->in_stop_when_unneeded_queue && u->stop_when_unneeded && UNIT_IS_ACTIVE_OR_RELOADING(unit_active_state(u)))
-        ENQUEUE(u, u->manager->stop_when_unneeded_queue, stop_when_unneeded_queue, in_stop_when_unneeded_queue);
+    if (!u->in_stop_when_unneeded_queue && u->stop_when_unneeded &&
+        UNIT_IS_ACTIVE_OR_RELOADING(unit_active_state(u)))
+        ENQUEUE(u, u->manager->stop_when_unneeded_queue, stop_when_unneeded_queue,
+                in_stop_when_unneeded_queue);
 }
 
 void unit_submit_to_start_when_upheld_queue(Unit *u) {
@@ -129,8 +131,8 @@ static bool has_processes(const Unit *u) {
 
 bool unit_may_gc(Unit *u) {
     // Events and signals that wait for the unit come first.
-    if (has_job(u) || u->perpetual || u->in_cgroup_empty_queue || u->in_cgroup_oom_queue || u->in_dbus_queue ||
-        cv_bus_track_count(u->bus_track) > 0)
+    if (has_job(u) || u->perpetual || u->in_cgroup_empty_queue || u->in_cgroup_oom_queue ||
+        u->in_dbus_queue || cv_bus_track_count(u->bus_track) > 0)
         return false;
     const UnitActiveState state = unit_active_state(u);
     if (state != UNIT_INACTIVE && !(state == UNIT_FAILED && u->collect_mode == COLLECT_INACTIVE_OR_FAILED))
@@ -163,8 +165,8 @@ static void forget_mount_prefixes(Unit *u) {
         for (char *end = prefix.get() + strlen(prefix.get());; end = strrchr(prefix.get(), '/')) {
             *end = 0; // the path, its parents, and the root as an empty text
             void *key = nullptr;
-            auto *units = static_cast<Set *>(
-                hashmap_get2(u->manager->units_requiring_mounts_for, prefix.get(), &key));
+            auto *units =
+                static_cast<Set *>(hashmap_get2(u->manager->units_requiring_mounts_for, prefix.get(), &key));
             if (units) {
                 set_remove(units, u);
                 if (set_isempty(units)) {
@@ -215,10 +217,10 @@ static void free_job(Job *j) {
 
 static void leave_all_queues(Unit *u) {
     Manager *m = u->manager;
-#define LEAVE(queue, member, flag)               \
-    if (u->flag) {                               \
-        list_remove<&Unit::member>(m->queue, u); \
-        u->flag = false;                         \
+#define LEAVE(queue, member, flag)                                                                           \
+    if (u->flag) {                                                                                           \
+        list_remove<&Unit::member>(m->queue, u);                                                             \
+        u->flag = false;                                                                                     \
     }
     LEAVE(load_queue, load_queue, in_load_queue)
     LEAVE(dbus_unit_queue, dbus_queue, in_dbus_queue)
@@ -280,7 +282,8 @@ Unit *unit_free(Unit *u) {
     set_remove(m->startup_units, u);
     unit_unwatch_all_pids(u);
 
-    while (UnitRef *ref = u->refs_by_target) { // not by unit_ref_unset(), which asks the unit whether it may go
+    while (UnitRef *ref =
+               u->refs_by_target) { // not by unit_ref_unset(), which asks the unit whether it may go
         list_remove<&UnitRef::refs_by_target>(u->refs_by_target, ref);
         *ref = {};
     }

@@ -1,6 +1,6 @@
 #pragma once
-// Work on units that waits until the event at hand is done. Every function does nothing for a unit that is queued
-// already or has no need of the queue.
+// Work on units that waits until the event at hand is done. Every function does nothing for a unit that is
+// queued already or has no need of the queue.
 #include "core/units/unit.h"
 
 CV_API_BEGIN

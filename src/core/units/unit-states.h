@@ -27,7 +27,8 @@ void unit_notify_cgroup_oom(Unit *u, bool managed_oom);
 
 // What the console calls the unit; the buffer may own the text.
 const char *unit_status_string(Unit *u, char **ret_combined_buffer);
-int unit_arm_timer(Unit *u, cv_event_source **source, bool relative, usec_t usec, cv_event_time_handler handler);
+int unit_arm_timer(Unit *u, cv_event_source **source, bool relative, usec_t usec,
+                   cv_event_time_handler handler);
 CV_API_END
 
 inline bool UNIT_IS_ACTIVE_OR_RELOADING(UnitActiveState s) { return s == UNIT_ACTIVE || s == UNIT_RELOADING; }

@@ -116,7 +116,9 @@ static void unit_init(Unit *u) {
 
 // ---- Names ----
 
-bool unit_has_name(const Unit *u, const char *name) { return streq(name, u->id) || set_contains(u->aliases, name); }
+bool unit_has_name(const Unit *u, const char *name) {
+    return streq(name, u->id) || set_contains(u->aliases, name);
+}
 
 // A template stands for the instance that the unit is.
 static int name_for(const Unit *u, const char *name, OwnedString *ret) {
@@ -149,18 +151,20 @@ int unit_add_name(Unit *u, const char *text) {
     if (type < 0)
         return log_unit_debug_errno(u, invalid, "failed to derive unit type from name '%s': %m", name.get());
     if (u->type >= 0 && type != u->type)
-        return log_unit_debug_errno(u, invalid, "unit type is illegal: u->type(%d) and t(%d) for name '%s': %m",
-                                    u->type, type, name.get());
+        return log_unit_debug_errno(u, invalid,
+                                    "unit type is illegal: u->type(%d) and t(%d) for name '%s': %m", u->type,
+                                    type, name.get());
     if (const int r = unit_name_to_instance(name.get(), Out(instance)); r < 0)
         return log_unit_debug_errno(u, r, "failed to extract instance from name '%s': %m", name.get());
     if (instance && !unit_type_may_template(type))
         return log_unit_debug_errno(u, invalid, "templates are not allowed for name '%s': %m", name.get());
     if (u->type >= 0 && !streq(u->instance, instance.get()))
-        return log_unit_debug_errno(u, invalid, "cannot add name %s, the instances don't match (\"%s\" != \"%s\").",
+        return log_unit_debug_errno(u, invalid,
+                                    "cannot add name %s, the instances don't match (\"%s\" != \"%s\").",
                                     name.get(), or_none(instance.get()), or_none(u->instance));
     if (u->id && !unit_type_may_alias(type))
-        return log_unit_debug_errno(u, taken, "cannot add name %s, aliases are not allowed for %s units.", name.get(),
-                                    unit_type_to_string(type));
+        return log_unit_debug_errno(u, taken, "cannot add name %s, aliases are not allowed for %s units.",
+                                    name.get(), unit_type_to_string(type));
     if (hashmap_size(m->units) >= MANAGER_MAX_NAMES)
         return log_unit_warning_errno(u, -E2BIG, "cannot add name, manager has too many units: %m");
 

@@ -1,6 +1,6 @@
 #pragma once
-// A unit is one thing that the manager supervises. Every type's object begins with this head; what a type does in its
-// own way is reached through its table of operations.
+// A unit is one thing that the manager supervises. Every type's object begins with this head; what a type
+// does in its own way is reached through its table of operations.
 #include "basic/cgroup/group-names.h"
 #include "basic/containers/hash-containers.h"
 #include "basic/containers/linked-list.h"
@@ -114,12 +114,14 @@ struct Unit {
     Condition *conditions, *asserts;
     dual_timestamp condition_timestamp, assert_timestamp;
     dual_timestamp state_change_timestamp;
-    dual_timestamp inactive_exit_timestamp, active_enter_timestamp, active_exit_timestamp, inactive_enter_timestamp;
+    dual_timestamp inactive_exit_timestamp, active_enter_timestamp, active_exit_timestamp,
+        inactive_enter_timestamp;
 
     ListLinks<Unit> units_by_type;
     ListLinks<Unit> load_queue, dbus_queue, cleanup_queue, gc_queue;
     ListLinks<Unit> cgroup_realize_queue, cgroup_empty_queue, cgroup_oom_queue;
-    ListLinks<Unit> target_deps_queue, stop_when_unneeded_queue, start_when_upheld_queue, stop_when_bound_queue;
+    ListLinks<Unit> target_deps_queue, stop_when_unneeded_queue, start_when_upheld_queue,
+        stop_when_bound_queue;
     ListLinks<Unit> release_resources_queue;
 
     Set *pids; // PidRef: the processes that the unit watches
@@ -148,7 +150,8 @@ struct Unit {
 
     nsec_t cpu_usage_base, cpu_usage_last;
     uint64_t memory_accounting_last[_CGROUP_MEMORY_ACCOUNTING_METRIC_CACHED_LAST + 1];
-    uint64_t io_accounting_base[_CGROUP_IO_ACCOUNTING_METRIC_MAX], io_accounting_last[_CGROUP_IO_ACCOUNTING_METRIC_MAX];
+    uint64_t io_accounting_base[_CGROUP_IO_ACCOUNTING_METRIC_MAX],
+        io_accounting_last[_CGROUP_IO_ACCOUNTING_METRIC_MAX];
     uint64_t ip_accounting_extra[_CGROUP_IP_ACCOUNTING_METRIC_MAX];
     uint64_t oom_kill_last, managed_oom_kill_last;
 
@@ -160,7 +163,8 @@ struct Unit {
     int ip_accounting_ingress_map_fd, ip_accounting_egress_map_fd;
     int ipv4_allow_map_fd, ipv6_allow_map_fd, ipv4_deny_map_fd, ipv6_deny_map_fd;
     struct BPFProgram *ip_bpf_ingress, *ip_bpf_ingress_installed, *ip_bpf_egress, *ip_bpf_egress_installed;
-    Set *ip_bpf_custom_ingress, *ip_bpf_custom_ingress_installed, *ip_bpf_custom_egress, *ip_bpf_custom_egress_installed;
+    Set *ip_bpf_custom_ingress, *ip_bpf_custom_ingress_installed, *ip_bpf_custom_egress,
+        *ip_bpf_custom_egress_installed;
     Hashmap *bpf_foreign_by_key;
     struct BPFProgram *bpf_device_control_installed;
     FDSet *initial_socket_bind_link_fds, *initial_restric_ifaces_link_fds;
@@ -267,7 +271,8 @@ struct UnitVTable {
     void (*notify_cgroup_oom)(Unit *u, bool managed_oom);
     void (*notify_message)(Unit *u, const ucred *sender, char *const *tags, FDSet *fds);
     void (*bus_name_owner_change)(Unit *u, const char *new_owner);
-    int (*bus_set_property)(Unit *u, const char *name, cv_bus_message *message, unsigned flags, cv_bus_error *error);
+    int (*bus_set_property)(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
+                            cv_bus_error *error);
     int (*bus_commit_properties)(Unit *u);
 
     Unit *(*following)(Unit *u);
@@ -309,8 +314,8 @@ struct UnitVTable {
 
 CV_API_BEGIN
 extern const UnitVTable *const unit_vtable[_UNIT_TYPE_MAX];
-extern const UnitVTable service_vtable, mount_vtable, swap_vtable, socket_vtable, target_vtable, device_vtable,
-    automount_vtable, timer_vtable, path_vtable, slice_vtable, scope_vtable;
+extern const UnitVTable service_vtable, mount_vtable, swap_vtable, socket_vtable, target_vtable,
+    device_vtable, automount_vtable, timer_vtable, path_vtable, slice_vtable, scope_vtable;
 
 Unit *unit_new(Manager *m, size_t size);
 int unit_new_for_name(Manager *m, size_t size, const char *name, Unit **ret);
@@ -360,11 +365,13 @@ inline bool UNIT_HAS_CGROUP_CONTEXT(const Unit *u) { return UNIT_VTABLE(u)->cgro
 #define log_unit_notice(unit, ...) log_unit_full(unit, LOG_NOTICE, __VA_ARGS__)
 #define log_unit_warning(unit, ...) log_unit_full(unit, LOG_WARNING, __VA_ARGS__)
 #define log_unit_error(unit, ...) log_unit_full(unit, LOG_ERR, __VA_ARGS__)
-#define log_unit_debug_errno(unit, error, ...) \
+#define log_unit_debug_errno(unit, error, ...)                                                               \
     failure_result(log_unit_full_errno(unit, LOG_DEBUG, error, __VA_ARGS__))
-#define log_unit_info_errno(unit, error, ...) failure_result(log_unit_full_errno(unit, LOG_INFO, error, __VA_ARGS__))
-#define log_unit_notice_errno(unit, error, ...) \
+#define log_unit_info_errno(unit, error, ...)                                                                \
+    failure_result(log_unit_full_errno(unit, LOG_INFO, error, __VA_ARGS__))
+#define log_unit_notice_errno(unit, error, ...)                                                              \
     failure_result(log_unit_full_errno(unit, LOG_NOTICE, error, __VA_ARGS__))
-#define log_unit_warning_errno(unit, error, ...) \
+#define log_unit_warning_errno(unit, error, ...)                                                             \
     failure_result(log_unit_full_errno(unit, LOG_WARNING, error, __VA_ARGS__))
-#define log_unit_error_errno(unit, error, ...) failure_result(log_unit_full_errno(unit, LOG_ERR, error, __VA_ARGS__))
+#define log_unit_error_errno(unit, error, ...)                                                               \
+    failure_result(log_unit_full_errno(unit, LOG_ERR, error, __VA_ARGS__))
