@@ -4,7 +4,7 @@
 #include "basic/system/build-identity.h"
 #include "basic/terminal/terminal-output.h"
 #include "fundamental/memory-blocks.h"
-#include "shared/tools/bus-objects.h"
+#include "shared/bus/object-trees.h"
 #include "shared/tools/hyperlinks.h"
 
 #include <getopt.h>
