@@ -1,5 +1,7 @@
 #include "shared/tools/test-support.h"
 
+#include "basic/cgroup/attributes.h"
+#include "basic/cgroup/placement.h"
 #include "basic/files/environment-files.h"
 #include "basic/files/temporary-files.h"
 #include "basic/io/descriptor.h"
@@ -8,11 +10,17 @@
 #include "basic/process/child-process.h"
 #include "basic/process/namespace-entry.h"
 #include "basic/process/process-facts.h"
+#include "basic/random/random-source.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
+#include "basic/text/text-edit.h"
 #include "fundamental/result.h"
+#include "shared/bus/bus-locators.h"
+#include "shared/bus/job-waits.h"
+#include "shared/machine/group-making.h"
 
 #include <initializer_list>
+#include <inttypes.h>
 #include <stdlib.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
@@ -159,3 +167,64 @@ bool have_namespaces(void) {
     check(status == EXIT_SUCCESS || status == EXIT_FAILURE);
     return status == EXIT_SUCCESS;
 }
+
+static int make_scope_call(cv_bus *bus, cv_bus_message **ret) {
+    const OwnedString name =
+        TRY_NEW(format_text("%s-%" PRIx64 ".scope", program_invocation_short_name, random_u64()));
+    OwnedMessage m;
+    TRY(bus_message_new_method_call(bus, Out(m), bus_corvane_mgr, "StartTransientUnit"));
+    TRY(cv_bus_message_append(m.get(), "ss", name.get(), "fail"));
+    TRY(cv_bus_message_append(m.get(), "a(sv)", 3u,                              //
+                              "PIDs", "au", 1u, static_cast<uint32_t>(getpid()), //
+                              "Delegate", "b", 1,                                //
+                              "CollectMode", "s", "inactive-or-failed"));
+    TRY(cv_bus_message_append(m.get(), "a(sa(sv))", 0u));
+    *ret = m.release();
+    return 0;
+}
+
+int allocate_scope(void) {
+    Owned<cv_bus, cv_bus_unref> bus;
+    int r = cv_bus_default_system(Out(bus));
+    if (r < 0)
+        return log_error_errno(r, "Failed to connect to system bus: %m");
+    OwnedJobWaits jobs;
+    r = bus_wait_for_jobs_new(bus.get(), Out(jobs));
+    if (r < 0)
+        return log_error_errno(r, "Could not watch jobs: %m");
+    OwnedMessage call, reply;
+    r = make_scope_call(bus.get(), Out(call));
+    if (r < 0)
+        return log_error_errno(r, "Failed to create bus message: %m");
+    BusError error;
+    r = cv_bus_call(bus.get(), call.get(), 0, &error, Out(reply));
+    if (r < 0)
+        return log_error_errno(r, "Failed to start transient scope unit: %s", BusErrorText(&error, r).text);
+    const char *job;
+    r = cv_bus_message_read(reply.get(), "o", &job);
+    if (r < 0)
+        return log_error_errno(r, "Failed to parse bus message: %m");
+    return bus_wait_for_jobs_one(jobs.get(), job, false, nullptr);
+}
+
+static int enter_cgroup(char **ret_cgroup, bool subroot) {
+    if (allocate_scope() < 0)
+        log_warning("Couldn't allocate a scope unit for this test, proceeding without.");
+    OwnedString group;
+    const int r = cg_pid_get_path(nullptr, 0, Out(group));
+    if (r == -ENOMEDIUM)
+        return log_warning_errno(r, "cg_pid_get_path(NULL, 0, ...) failed: %m");
+    check(r >= 0);
+    if (subroot)
+        group = TRY_NEW(format_text("%s/%" PRIx64, streq(group.get(), "/") ? "" : group.get(), random_u64()));
+    CGroupMask supported;
+    TRY(cg_mask_supported(&supported));
+    TRY(cg_create_everywhere(supported, CGROUP_MASK_ALL, group.get()));
+    TRY(cg_attach_everywhere(supported, group.get(), 0, nullptr, nullptr));
+    if (ret_cgroup)
+        *ret_cgroup = group.release();
+    return 0;
+}
+
+int enter_cgroup_root(char **ret_cgroup) { return enter_cgroup(ret_cgroup, false); }
+int enter_cgroup_subroot(char **ret_cgroup) { return enter_cgroup(ret_cgroup, true); }

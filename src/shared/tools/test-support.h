@@ -16,4 +16,10 @@ bool slow_tests_enabled(void);
 const char *ci_environment(void); // its name, NULL outside of such a system
 bool can_memlock(void);
 bool have_namespaces(void);
+
+// Moves the test into a control group of its own, where the service manager gives one. The second one makes
+// another group below it.
+int allocate_scope(void);
+int enter_cgroup_root(char **ret_cgroup);
+int enter_cgroup_subroot(char **ret_cgroup);
 CV_API_END

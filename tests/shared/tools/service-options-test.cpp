@@ -1,5 +1,6 @@
 #include "shared/tools/service-options.h"
 
+#include "shared/bus/object-trees.h"
 #include "shared/tools/hyperlinks.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
@@ -10,6 +11,9 @@
 #include <gtest/gtest.h>
 
 namespace {
+
+constexpr BusObjectImplementation clock_object = {.path = "/test/clock", .interface = "test.Clock"};
+constexpr const BusObjectImplementation *objects[] = {&clock_object, nullptr};
 
 TEST(ServiceOptions, AnswerOrStart) {
     const struct {
@@ -22,6 +26,8 @@ TEST(ServiceOptions, AnswerOrStart) {
         {{"timed", "extra"}, -EINVAL, ""},
         {{"timed", "--wrong"}, -EINVAL, ""},
         {{"timed", "--version"}, 0, "+PAM"},
+        {{"timed", "--bus-introspect=list"}, 0, "/test/clock\ttest.Clock\n"},
+        {{"timed", "--bus-introspect=/none"}, -ENOENT, ""},
         {{"timed", "-h"},
          0,
          "timed [OPTIONS...]\n\nKeeps the time.\n\nThis program takes no positional "
@@ -39,7 +45,7 @@ TEST(ServiceOptions, AnswerOrStart) {
             int r = 7;
             testing::internal::CaptureStdout();
             (void) errors_of([&] {
-                r = service_parse_argv("corvane-timed.service", "Keeps the time.", nullptr, n,
+                r = service_parse_argv("corvane-timed.service", "Keeps the time.", objects, n,
                                        const_cast<char **>(arguments.data()));
             });
             const std::string output = testing::internal::GetCapturedStdout();

@@ -2,8 +2,13 @@
 
 #include "basic/log/log.h"
 #include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+#include "shared/bus/bus-locators.h"
+#include "tests/support/bus-peer.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/own-groups.h"
+#include "tests/support/private-bus.h"
 #include "tests/support/scratch-folder.h"
 
 #include <filesystem>
@@ -95,6 +100,46 @@ TEST(TestSupport, ProbesTheMachine) {
         EXPECT_FALSE(can_memlock());
 #endif
         EXPECT_FALSE(have_namespaces());
+    });
+}
+
+// The manager starts a scope and says so before it answers.
+int start_scope(cv_bus_message *m, std::string *unit, uint32_t *pid) {
+    if (!cv_bus_message_is_method_call(m, bus_corvane_mgr->interface, "StartTransientUnit"))
+        return 0;
+    const char *name, *mode, *property;
+    TRY(cv_bus_message_read(m, "ss", &name, &mode));
+    TRY(cv_bus_message_enter_container(m, 'a', "(sv)"));
+    TRY(cv_bus_message_read(m, "(sv)", &property, "au", 1u, pid));
+    *unit = name;
+    TRY(cv_bus_emit_signal(cv_bus_message_get_bus(m), bus_corvane_mgr->path, bus_corvane_mgr->interface, "JobRemoved",
+                           "uoss", 5u, "/job/5", name, "done"));
+    return cv_bus_reply_method_return(m, "o", "/job/5");
+}
+
+TEST(TestSupport, EntersAGroupOfItsOwn) {
+    run_in_own_groups([] {
+        const PrivateBus broker;
+        if (!broker.runs())
+            GTEST_SKIP() << "no message broker is installed";
+        setenv("DBUS_SYSTEM_BUS_ADDRESS", broker.address().c_str(), true);
+        std::string unit;
+        uint32_t pid = 0;
+        OwnedString group;
+        {
+            const BusPeer manager(broker.address(), {bus_corvane_mgr->destination},
+                                  [&](cv_bus_message *m) { return start_scope(m, &unit, &pid); });
+            EXPECT_EQ(allocate_scope(), 0);
+            EXPECT_EQ(pid, static_cast<uint32_t>(getpid()));
+            EXPECT_TRUE(unit.starts_with(program_invocation_short_name) && unit.ends_with(".scope")) << unit;
+        }
+        const std::string told = errors_of([&] { EXPECT_EQ(enter_cgroup_subroot(Out(group)), 0); });
+        EXPECT_NE(told.find("Couldn't allocate a scope unit"), told.npos) << told;
+        const std::string below = group_of(getpid());
+        EXPECT_EQ(group.get(), below);
+        EXPECT_EQ(below.find_first_not_of("0123456789abcdef", 1), below.npos) << below;
+        errors_of([&] { EXPECT_EQ(enter_cgroup_root(Out(group)), 0); });
+        EXPECT_EQ(group.get(), below);
     });
 }
 
