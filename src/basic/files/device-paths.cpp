@@ -82,7 +82,9 @@ int device_path_parse_major_minor(const char *path, mode_t *ret_mode, dev_t *ret
     return 0;
 }
 
-static bool fits_devnode_name(char c) { return is_digit(c) || is_letter(c) || (c && strchr("#+-.:=@_", c)); }
+bool allow_listed_char_for_devnode(char c, const char *extra) {
+    return is_digit(c) || is_letter(c) || (c && (strchr("#+-.:=@_", c) || (extra && strchr(extra, c))));
+}
 
 int encode_devnode_name(const char *text, char *buffer, size_t size) {
     if (!text || !buffer)
@@ -90,7 +92,7 @@ int encode_devnode_name(const char *text, char *buffer, size_t size) {
     char *out = buffer, *const end = buffer + size;
     for (const char *at = text; *at;) {
         const int length = utf8_encoded_valid_unichar(at, SIZE_MAX);
-        const bool keep = length > 1 || fits_devnode_name(*at);
+        const bool keep = length > 1 || allow_listed_char_for_devnode(*at, nullptr);
         const size_t from = length > 1 ? static_cast<size_t>(length) : 1, to = keep ? from : 4;
         if (static_cast<size_t>(end - out) <= to)
             return -EINVAL;

@@ -12,6 +12,8 @@ int device_path_make_inaccessible(mode_t mode, char **ret);
 int device_path_make_canonical(mode_t mode, dev_t device, char **ret);
 int device_path_parse_major_minor(const char *path, mode_t *ret_mode, dev_t *ret_device);
 
+// What names below /dev consist of, and the extra characters.
+bool allow_listed_char_for_devnode(char c, const char *extra);
 // Writes a text so that it can be the name of a link below /dev. -EINVAL: the buffer is too small.
 int encode_devnode_name(const char *text, char *buffer, size_t size);
 
