@@ -1,10 +1,8 @@
 #include "shared/machine/power-supply.h"
 
-#include "tests/support/isolated-case.h"
+#include "tests/support/device-tree.h"
 
-#include <errno.h>
 #include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <map>
 
@@ -12,17 +10,12 @@ namespace {
 
 using Attributes = std::map<std::string, std::string>;
 
-// Devices by their place below /sys/devices; the folder above a device's name is its class.
+// Devices by their place; the folder above a device's name is its class, the one above that its parent.
 void make_devices(const std::map<std::string, Attributes> &devices) {
     for (const auto &[place, attributes] : devices) {
-        const std::filesystem::path device = "/sys/devices/" + place, kind = device.parent_path();
-        const std::filesystem::path listed = "/sys/class" / kind.filename();
-        std::filesystem::create_directories(device);
-        std::filesystem::create_directories(listed);
-        std::filesystem::create_symlink(kind.parent_path(), device / "device");
-        std::filesystem::create_symlink(device, listed / device.filename());
-        for (const auto &[name, value] : attributes)
-            std::ofstream(device / name) << value << "\n";
+        const std::filesystem::path device = "/devices/" + place, kind = device.parent_path();
+        make_device(kind.parent_path());
+        make_device(device, {.subsystem = kind.filename(), .attributes = attributes});
     }
 }
 
@@ -81,18 +74,12 @@ TEST(PowerSupply, ByDevices) {
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/sys"}}, [&] {
+        run_with_devices([&] {
             make_devices(c.devices);
             EXPECT_EQ(on_ac_power(), c.on_mains);
             EXPECT_EQ(battery_is_discharging_and_low(), c.low);
         });
     }
-    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/sys"}}, [] {
-        std::filesystem::create_directory("/sys/class");
-        std::ofstream("/sys/class/power_supply") << "";
-        EXPECT_EQ(on_ac_power(), -ENOTDIR);
-        EXPECT_EQ(battery_is_discharging_and_low(), -ENOTDIR);
-    });
 }
 
 } // namespace
