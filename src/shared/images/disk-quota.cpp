@@ -1,9 +1,9 @@
 #include "shared/images/disk-quota.h"
 
-#include "basic/files/device-paths.h"
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
+#include "libcorvane/cv-device/device-names.h"
 #include "shared/images/block-devices.h"
 
 #include <sys/quota.h>
@@ -11,7 +11,7 @@
 
 int quotactl_devnum(int command, dev_t device, int id, void *data) {
     OwnedString node;
-    TRY(device_path_make_canonical(S_IFBLK, device, Out(node)));
+    TRY(devname_from_devnum(S_IFBLK, device, Out(node)));
     return quotactl(command, node.get(), id, static_cast<caddr_t>(data)) < 0 ? -errno : 0;
 }
 

@@ -1,10 +1,9 @@
 #include "shared/images/disk-quota.h"
 
-#include "tests/support/isolated-case.h"
+#include "tests/support/device-tree.h"
 
 #include <errno.h>
 #include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/quota.h>
@@ -31,11 +30,15 @@ TEST(DiskQuota, OfTheDeviceBelowAPath) {
     ASSERT_EQ(stat("/", &root), 0);
     if (major(root.st_dev) == 0)
         GTEST_SKIP() << "the root file system has no device";
-    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/dev"}}, [&] {
-        std::ofstream("/dev/disk") << "";
-        std::filesystem::create_directory("/dev/block");
-        std::filesystem::create_symlink("../disk", "/dev/block/" + std::to_string(major(root.st_dev)) + ":" +
-                                                       std::to_string(minor(root.st_dev)));
+    run_with_devices([&] {
+        const std::string disk =
+            make_device("/devices/disk",
+                        {.subsystem = "block",
+                         .uevent = "MAJOR=" + std::to_string(major(root.st_dev)) +
+                                   "\nMINOR=" + std::to_string(minor(root.st_dev)) + "\nDEVNAME=disk\n"});
+        std::filesystem::create_directories("/sys/dev/block");
+        std::filesystem::create_symlink(disk, "/sys/dev/block/" + std::to_string(major(root.st_dev)) + ":" +
+                                                  std::to_string(minor(root.st_dev)));
         EXPECT_EQ(quotactl_path(1, "/", 7, &data), 0);
         EXPECT_EQ(asked, "1 /dev/disk 7");
         EXPECT_EQ(data, 'x');
