@@ -2,6 +2,7 @@
 
 #include "basic/files/device-paths.h"
 #include "basic/files/file-kinds.h"
+#include "basic/files/file-locks.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/ownership.h"
 #include "basic/files/watch-events.h"
@@ -125,6 +126,14 @@ int acquire_terminal(const char *name, AcquireTerminalFlags flags, usec_t timeou
         // The terminal stays open meanwhile: closing it would be the event that is waited for.
         TRY(wait_for_close(inotify_fd.get(), watch, deadline));
     }
+}
+
+int lock_dev_console(void) {
+    OwnedFd fd(TRY(open_terminal("/dev/console", O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW)));
+    const int r = lock_generic(fd.get(), LOCK_TYPE_BSD, LOCK_EX);
+    if (r < 0)
+        return log_error_errno(r, "Failed to lock /dev/console: %m");
+    return fd.release();
 }
 
 int release_terminal(void) {

@@ -22,6 +22,7 @@ int release_terminal(void);
 int terminal_vhangup_fd(int fd);
 int terminal_vhangup(const char *name);
 int make_console_stdio(void);
+int lock_dev_console(void); // a descriptor that keeps others from locking it, too
 
 int reset_terminal_fd(int fd, bool switch_to_text);
 int reset_terminal(const char *name);

@@ -9,6 +9,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device-database.h"
 #include "libcorvane/cv-device/device-record.h"
+#include "libcorvane/cv-id128/identifier.h"
 
 #define VERSION_ENTRY "VORN_DATABASE_VERSION=1"
 
@@ -29,6 +30,28 @@ void dump_device_action_table(void) {
     for (int action = 0; action < _CV_DEVICE_ACTION_MAX; action++)
         puts(device_action_to_string(static_cast<cv_device_action>(action)));
     funlockfile(stdout);
+}
+
+bool device_for_action(cv_device *device, cv_device_action action) {
+    check(device);
+    cv_device_action its_action;
+    return action >= 0 && cv_device_get_action(device, &its_action) >= 0 && its_action == action;
+}
+
+void log_device_uevent(cv_device *device, const char *text) {
+    check(device);
+    if (log_max_level < LOG_DEBUG)
+        return;
+    uint64_t seqnum = 0;
+    cv_device_action action = _CV_DEVICE_ACTION_INVALID;
+    cv_id128_t id = CV_ID128_NULL;
+    (void) cv_device_get_seqnum(device, &seqnum);
+    (void) cv_device_get_action(device, &action);
+    (void) cv_device_get_trigger_uuid(device, &id);
+    const bool marked = !cv_id128_is_null(id);
+    log_device_debug(device, "%s%s(SEQNUM=%lu, ACTION=%s%s%s)", or_empty(text), is_empty(text) ? "" : " ",
+                     seqnum, or_none(device_action_to_string(action)), marked ? ", UUID=" : "",
+                     marked ? id128_uuid_text(id).text : "");
 }
 
 void device_seal(cv_device *device) { device->sealed = true; }

@@ -10,6 +10,8 @@ CV_API_BEGIN
 const char *device_action_to_string(cv_device_action action);
 cv_device_action device_action_from_string(const char *name);
 void dump_device_action_table(void);
+bool device_for_action(cv_device *device, cv_device_action action);
+void log_device_uevent(cv_device *device, const char *text); // a line for debugging
 
 // Complete records. The vector's entries are changed.
 int device_new_from_nulstr(cv_device **ret, const char *list, size_t length);

@@ -80,6 +80,39 @@ int device_get_property_bool(cv_device *device, const char *key) {
     return parse_boolean(value);
 }
 
+int device_get_property_value_with_fallback(cv_device *device, const char *key, Hashmap *extra,
+                                            const char **ret) {
+    check(device && key && ret);
+    const int r = cv_device_get_property_value(device, key, ret);
+    if (r != -ENOENT)
+        return r < 0 ? r : 1;
+    const char *value = hashmap_get<const char>(extra, key);
+    if (!value)
+        return -ENOENT;
+    *ret = value;
+    return 1;
+}
+
+int device_is_renaming(cv_device *device) {
+    const int r = cv_device_get_property_value(device, "ID_RENAMING", nullptr);
+    return r == -ENOENT ? 0 : r < 0 ? r : 1;
+}
+
+// The hardware database knows names that read better than what the device says.
+static int get_property_of_two(cv_device *device, const char *preferred, const char *key, const char **ret) {
+    return cv_device_get_property_value(device, preferred, ret) >= 0
+               ? 0
+               : cv_device_get_property_value(device, key, ret);
+}
+
+int device_get_vendor_string(cv_device *device, const char **ret) {
+    return get_property_of_two(device, "ID_VENDOR_FROM_DATABASE", "ID_VENDOR", ret);
+}
+
+int device_get_model_string(cv_device *device, const char **ret) {
+    return get_property_of_two(device, "ID_MODEL_FROM_DATABASE", "ID_MODEL", ret);
+}
+
 uint64_t device_get_properties_generation(cv_device *device) { return device->properties_generation; }
 uint64_t device_get_tags_generation(cv_device *device) { return device->tags_generation; }
 uint64_t device_get_devlinks_generation(cv_device *device) { return device->devlinks_generation; }

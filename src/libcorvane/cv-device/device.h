@@ -16,6 +16,7 @@
 #include <sys/stat.h>
 #include <sys/types.h>
 
+struct Hashmap;
 struct cv_device;
 
 enum cv_device_action : int {
@@ -80,6 +81,12 @@ const char *cv_device_get_property_next(cv_device *device, const char **ret_valu
 int cv_device_get_property_value(cv_device *device, const char *key, const char **ret);
 int device_get_property_int(cv_device *device, const char *key, int *ret);
 int device_get_property_bool(cv_device *device, const char *key); // 1 or 0
+// 1 when it is found; a map of texts speaks for the device where that lacks the property.
+int device_get_property_value_with_fallback(cv_device *device, const char *key, Hashmap *extra,
+                                            const char **ret);
+int device_is_renaming(cv_device *device); // 1: its name is about to change
+int device_get_vendor_string(cv_device *device, const char **ret);
+int device_get_model_string(cv_device *device, const char **ret);
 
 const char *cv_device_get_tag_first(cv_device *device);
 const char *cv_device_get_tag_next(cv_device *device);
