@@ -1,6 +1,7 @@
 // Finds the device behind a path, a number or a name.
 #include "basic/files/device-paths.h"
 #include "basic/files/file-kinds.h"
+#include "basic/files/proc-descriptor.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
@@ -59,11 +60,27 @@ static int verify_device_folder(cv_device *device, int fd, const char *syspath) 
     return 0;
 }
 
+// Opens a path and tells where it leads. The kernel knows that at once; without /proc each component is
+// looked at.
+static int open_resolved(const char *given, char **ret_path, int *ret_fd) {
+    OwnedFd fd(open(given, O_PATH | O_CLOEXEC));
+    if (!fd)
+        return -errno;
+    OwnedString path;
+    if (fd_get_path(fd.get(), Out(path)) < 0 || !path_is_absolute(path.get()))
+        return chase(given, nullptr, ChaseFlags{}, ret_path, ret_fd);
+    if (endswith(path.get(), " (deleted)")) // just now
+        return -ENOENT;
+    *ret_path = path.release();
+    *ret_fd = fd.release();
+    return 0;
+}
+
 // The device's own path, without links on the way.
 static int resolve_syspath(cv_device *device, const char *given, char **ret) {
     OwnedString path;
     OwnedFd fd;
-    int r = chase(given, nullptr, ChaseFlags{}, Out(path), Out(fd));
+    int r = open_resolved(given, Out(path), Out(fd));
     if (r == -ENOENT)
         return log_device_debug_errno(device, synthetic_errno(ENODEV),
                                       "cv-device: Failed to chase symlinks in \"%s\".", given);
