@@ -11,8 +11,9 @@ OwnedBus connect_to(const std::string &address) {
     return bus;
 }
 
-BusPeer::BusPeer(const std::string &address, const std::vector<std::string> &names, Answer answer)
-    : address_(address), answer_(std::move(answer)), thread_([this, names] { work(names); }) {
+BusPeer::BusPeer(const std::string &address, const std::vector<std::string> &names, Answer answer,
+                 std::function<void(cv_bus *bus)> prepare)
+    : address_(address), answer_(std::move(answer)), prepare_(std::move(prepare)), thread_([this, names] { work(names); }) {
     ready_.wait(false);
 }
 
@@ -30,6 +31,8 @@ int BusPeer::handle(cv_bus_message *m, void *userdata, cv_bus_error *) {
 void BusPeer::work(const std::vector<std::string> &names) {
     const OwnedBus bus = connect_to(address_);
     EXPECT_EQ(cv_bus_add_filter(bus.get(), nullptr, handle, this), 0);
+    if (prepare_)
+        prepare_(bus.get());
     for (const std::string &name : names)
         EXPECT_EQ(cv_bus_request_name(bus.get(), name.c_str(), 0), 1) << name;
     ready_ = true;

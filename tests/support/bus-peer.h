@@ -13,7 +13,9 @@ public:
     // The answer is given by sending messages. What returns 0 gets the library's own answer.
     using Answer = std::function<int(cv_bus_message *call)>;
 
-    BusPeer(const std::string &address, const std::vector<std::string> &names, Answer answer);
+    // Prepare may publish objects on the connection before the names are taken.
+    BusPeer(const std::string &address, const std::vector<std::string> &names, Answer answer,
+            std::function<void(cv_bus *bus)> prepare = {});
     ~BusPeer();
     BusPeer(const BusPeer &) = delete;
 
@@ -23,6 +25,7 @@ private:
 
     std::string address_;
     Answer answer_;
+    std::function<void(cv_bus *bus)> prepare_;
     std::atomic<bool> ready_ = false, stop_ = false;
     std::thread thread_;
 };
