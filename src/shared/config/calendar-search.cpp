@@ -13,6 +13,7 @@ namespace {
 
 constexpr int MAX_STEPS = 1000;
 constexpr int SECOND_UNITS = static_cast<int>(USEC_PER_SEC);
+constexpr time_t QUARTER = 15 * 60; // clocks change at full quarters of an hour
 
 int days_in_month(int year, int month) {
     static constexpr int days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
@@ -43,6 +44,7 @@ private:
     bool match_weekday();
     int convert(usec_t *ret);
     bool is_shown_at(time_t seconds) const;
+    int skip_gap(struct tm *shown, time_t near);
     int skip_to_season();
     int move_on(int index);
     void reset_below(int index);
@@ -134,18 +136,9 @@ int Search::convert(usec_t *ret) {
     struct tm real = at_;
     real.tm_isdst = spec_.dst;
     const time_t seconds = mktime_or_timegm(&real, spec_.utc);
-    for (int i = YEAR; i < N_CALENDAR_FIELDS; i++) {
-        const int shown = real.*calendar_fields[i].time_field, wanted = at_.*calendar_fields[i].time_field;
-        if (shown == wanted)
-            continue;
-        if (spec_.dst >= 0)
-            return skip_to_season();
-        if (shown < wanted)
-            return move_on(HOUR);
-        at_ = real;
-        reset_below(i);
-        return 0;
-    }
+    for (const CalendarField &field : calendar_fields)
+        if (real.*field.time_field != at_.*field.time_field)
+            return spec_.dst < 0 ? skip_gap(&real, seconds) : skip_to_season();
 
     // The C library may have picked either one of two hours; the first that isn't over counts.
     constexpr time_t hour = 60 * 60;
@@ -164,20 +157,31 @@ bool Search::is_shown_at(time_t seconds) const {
     return !spec_.utc && spec_.dst < 0 && localtime_r(&seconds, &tm) && tm.tm_hour == at_.tm_hour;
 }
 
-// Goes on where the wanted half of the year begins. Clocks change at full quarters of an hour.
+// The clock never shows the candidate. Goes on with the first time behind the gap, which the C library has
+// left to either side.
+int Search::skip_gap(struct tm *shown, time_t near) {
+    const time_t wanted = timegm(&at_), distance = timegm(shown) - wanted;
+    time_t time = (near - (distance < 0 ? -distance : distance)) / QUARTER * QUARTER;
+    while (localtime_r(&time, &at_) && timegm(&at_) <= wanted)
+        time += QUARTER;
+    usec_ = 0;
+    return 0;
+}
+
+// Goes on where the wanted half of the year begins.
 int Search::skip_to_season() {
-    constexpr time_t quarter = 15 * 60, day = 24 * 60 * 60;
+    constexpr time_t day = 24 * 60 * 60;
     const auto is_wanted = [&](time_t time) { return localtime_r(&time, &at_) && at_.tm_isdst == spec_.dst; };
     at_.tm_isdst = -1;
-    time_t time = mktime(&at_) / quarter * quarter;
+    time_t time = mktime(&at_) / QUARTER * QUARTER;
     const time_t limit = time + 366 * day;
     do {
         time += day;
         if (time > limit)
             return -ENOENT;
     } while (!is_wanted(time));
-    while (is_wanted(time - quarter))
-        time -= quarter;
+    while (is_wanted(time - QUARTER))
+        time -= QUARTER;
     (void) is_wanted(time);
     usec_ = 0;
     return 0;

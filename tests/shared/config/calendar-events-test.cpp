@@ -209,6 +209,13 @@ TEST(CalendarEvents, ClockChanges) {
     for (const char *start : {"2023-03-25 20:00:00", "2023-10-28 20:00:00"})
         for (const char *text : {"*:0/15", "*:0/40", "*:0/20:30"})
             walk(text, start, 50);
+
+    use_zone(":Australia/Lord_Howe"); // half an hour is missing
+    EXPECT_EQ(walk("2:14,39", "2011-10-01 12:00:00", 2), "2011-10-02 02:39:00|2011-10-03 02:14:00");
+    use_zone(":Pacific/Apia"); // the 30th is missing
+    EXPECT_EQ(walk("10:00", "2011-12-29 12:00:00"), "2011-12-31 10:00:00");
+
+    use_zone(":Europe/Berlin");
     OwnedCalendarSpec spec;
     ASSERT_EQ(calendar_spec_from_string("*:0/10", Out(spec)), 0);
     constexpr usec_t second_hour = 1698541200; // the hour from 2 to 3 begins again
