@@ -89,8 +89,9 @@ int unit_file_disable(RuntimeScope scope, UnitFileFlags flags, const char *root_
     return disable(&place, scope, flags, names, {changes, n_changes});
 }
 
-// Disabling also removes the link to a unit file from elsewhere, so its path is found out before.
-static int find_linked_file(const Place *place, RuntimeScope scope, const char *name, char **ret) {
+// Disabling takes a unit's aliases away, and the link to a unit file from elsewhere. So it is found out
+// before what to enable afterwards: the unit itself, or the path of its file.
+static int find_unit_or_file(const Place *place, RuntimeScope scope, const char *name, char **ret) {
     InstallContext context(scope);
     InstallInfo *info;
     const int r = install_info_discover(&context, place, name, SEARCH_ALL, &info, NO_CHANGES);
@@ -98,11 +99,16 @@ static int find_linked_file(const Place *place, RuntimeScope scope, const char *
         return r;
     if (r < 0)
         (void) log_debug_errno(r, "Failed to discover unit \"%s\", operating on name: %m", name);
-    const char *inside = r >= 0 && info->path && !in_search_path(place, info->path) &&
-                                 streq(last_path_component(info->path), name)
-                             ? skip_root(place->root_dir, info->path)
-                             : nullptr;
-    *ret = TRY_NEW(strdup(inside ? inside : name));
+    else {
+        // The file of a template doesn't say which instance is meant.
+        const bool is_of_template = unit_name_is_valid(info->name, UNIT_NAME_INSTANCE) &&
+                                    !streq(last_path_component(info->path), info->name);
+        const char *inside = is_of_template || in_search_path(place, info->path)
+                                 ? nullptr
+                                 : skip_root(place->root_dir, info->path);
+        name = inside ? inside : info->name;
+    }
+    *ret = TRY_NEW(strdup(name));
     return 0;
 }
 
@@ -119,7 +125,7 @@ int unit_file_reenable(RuntimeScope scope, UnitFileFlags flags, const char *root
         if (strchr(argument, '/'))
             file = TRY_NEW(copy_text(argument));
         else
-            TRY(find_linked_file(&place, scope, argument, Out(file)));
+            TRY(find_unit_or_file(&place, scope, argument, Out(file)));
         TRY(strv_take(InOut(names), static_cast<OwnedString &&>(name)));
         TRY(strv_take(InOut(files), static_cast<OwnedString &&>(file)));
     }

@@ -102,6 +102,7 @@ TEST_F(UnitDropIns, LieBelowTheRoot) {
 TEST_F(UnitDropIns, AreNotSkippedWhenMemoryIsShort) {
     tree.file("usr/foo-.service.d/a.conf");
     const OwnedStrings path = strv_new(tree.path("usr").c_str());
+    const OnExit restore([target = log_get_target()] { log_set_target(target); });
     log_set_target(LOG_TARGET_NULL);
     for (FailingAllocation nth; nth.again();) {
         OwnedStrings files;

@@ -77,6 +77,10 @@ TEST_F(UnitOperations, EnableAndDisable) {
         run(unit_file_enable, {"a.service"}),
         "2\ndestination not present other.target < usr/a.service\nauxiliary unit failed missing.service\n");
 
+    // An alias stands for its unit, also when its own link goes meanwhile.
+    EXPECT_THAT(run(unit_file_reenable, {"b.service"}), testing::StartsWith("2\nunlink"));
+    EXPECT_EQ(links(), all);
+
     const std::string dry = run(unit_file_disable, {"a.service"}, UNIT_FILE_DRY_RUN);
     EXPECT_EQ(std::count(dry.begin(), dry.end(), '\n'), 6) << dry;
     EXPECT_EQ(links(), all);
