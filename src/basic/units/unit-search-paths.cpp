@@ -76,7 +76,7 @@ int xdg_user_dirs(char ***ret_config_dirs, char ***ret_data_dirs) {
 
 int patch_root_prefix(char **path, const char *root) {
     check(path);
-    if (!*path || !root)
+    if (!*path || empty_or_root(root))
         return 0;
     OwnedString prefixed = TRY_NEW(path_join(root, *path));
     free(*path);

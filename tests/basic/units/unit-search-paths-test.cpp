@@ -129,6 +129,10 @@ TEST_F(UnitSearchPaths, LieBelowTheRoot) {
     EXPECT_TRUE(strv_contains(paths.search_path, paths.generator));
     EXPECT_EQ(rmdir(temporary.c_str()), 0);
 
+    OwnedLookupPaths whole;
+    EXPECT_EQ(lookup_paths_init(&whole, RUNTIME_SCOPE_SYSTEM, {}, "/"), 0);
+    EXPECT_STREQ(whole.search_path[0], "/etc/corvane/system.control");
+
     const string file = root.file("file");
     EXPECT_EQ(lookup_paths_init(&paths, RUNTIME_SCOPE_SYSTEM, {}, file.c_str()), -ENOTDIR);
     EXPECT_EQ(lookup_paths_init(&paths, RUNTIME_SCOPE_USER, {}, root.path().c_str()), -EINVAL);
