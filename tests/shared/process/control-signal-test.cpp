@@ -19,6 +19,10 @@ TEST(ControlSignal, ObeysQueuedValuesOnly) {
         EXPECT_EQ(sigqueue(getpid(), SIGRTMIN + 18, {.sival_int = value}), 0);
         EXPECT_EQ(cv_event_run(loop.get(), 0), 1);
     };
+    const OnExit restore([target = log_get_target(), level = log_get_max_level()] {
+        log_set_target(target);
+        log_set_max_level(level);
+    });
     log_set_target(LOG_TARGET_NULL);
     queue(0x107);
     EXPECT_EQ(log_get_max_level(), LOG_DEBUG);

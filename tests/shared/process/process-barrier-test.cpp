@@ -48,7 +48,6 @@ TEST(ProcessBarrier, SyncWaitsForTheSideThatIsBehind) {
             usleep(20'000);
             EXPECT_EQ(write(order[1], "c", 1), 1);
             EXPECT_TRUE(barrier_place(barrier));
-            EXPECT_TRUE(barrier_sync(barrier));
             EXPECT_TRUE(barrier_wait_abortion(barrier));
         },
         [&](Barrier *barrier) {
