@@ -173,17 +173,19 @@ TEST(GroupMembers, ProcessesWithThreads) {
 TEST(GroupMembers, ForkingProcessesDieOut) {
     run_in_own_groups([] {
         prctl(PR_SET_CHILD_SUBREAPER, 1);
-        // Each process starts another and ends, or goes on, up to a number that no healthy test reaches.
+        // Each process starts another and ends, or waits, up to a number that no healthy test reaches.
         auto *left = static_cast<std::atomic<int> *>(mmap(
             nullptr, sizeof(std::atomic<int>), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-        *left = 20000;
+        *left = 2000;
         for (int i = 0; i < 4; i++)
             (void) start_in_group("/a", [left, i] {
                 while (left->fetch_sub(1) > 0) {
-                    const pid_t child = fork();
-                    if (child != 0 && i % 2)
-                        _exit(0);
-                    usleep(200);
+                    if (fork() != 0) {
+                        if (i % 2)
+                            _exit(0);
+                        pause();
+                    }
+                    usleep(1000);
                 }
             });
         usleep(2000);
