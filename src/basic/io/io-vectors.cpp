@@ -105,6 +105,8 @@ int iovw_append(iovec_wrapper *target, const iovec_wrapper *source) {
     });
     for (size_t i = 0; source && i < source->count; i++) {
         const struct iovec &from = source->iovec[i];
+        if (from.iov_len == 0)
+            continue;
         OwnedString copy(static_cast<char *>(memdup(from.iov_base, from.iov_len)));
         if (!copy)
             return -ENOMEM;

@@ -47,6 +47,9 @@ public:
             skip_separators();
             if (!at)
                 return 0;
+        } else if (separators_.has(*at)) { // before quotes and escapes: it may be one of their characters
+            end_at_separator();
+            return 1;
         }
         TRY(read_unquoted());
         return 1;

@@ -44,7 +44,10 @@ TEST(IoVectors, AFailedAppendChangesNothing) {
         iovec_wrapper source = {}, target = {};
         const bool ready = iovw_put_string_field(&source, "A=", "1") == 0 &&
                            iovw_put_string_field(&source, "B=", "2") == 0 &&
-                           iovw_put_string_field(&target, "C=", "3") == 0;
+                           iovw_put_string_field(&target, "C=", "3") == 0 &&
+                           iovw_put_string_field(&source, "sent", "") == 0;
+        if (ready)
+            source.iovec[2].iov_len = 0; // as a transfer leaves it
         const int r = ready ? iovw_append(&target, &source) : -ENOMEM;
         EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
         if (ready) {

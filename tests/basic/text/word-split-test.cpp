@@ -60,6 +60,7 @@ TEST(ExtractFirstWord, Flags) {
         {"a,,b", ",", each, {"a", "", "b"}},
         {",a,", ",", each, {"", "a", ""}},
         {"", ",", each, {""}},
+        {"'a", "'", each | unquote, {"", "a"}},
 
         {"'a b' c\"d 'e\"f ''", blanks, unquote, {"a b", "cd 'ef", ""}},
         {"'a b' c\"d 'e\"f ''", blanks, keep, {"'a b'", "c\"d 'e\"f", "''"}},
