@@ -162,7 +162,7 @@ int open_members(const char *controller, const char *path, MemberList list, FILE
 // References can be had for processes only.
 static int process_of_thread(pid_t thread, pid_t *ret) {
     OwnedString process;
-    TRY(get_proc_field(ProcPath(thread, "status"), "Tgid:", WHITESPACE, Out(process)));
+    TRY(get_proc_field(ProcPath(thread, "status"), "Tgid", WHITESPACE, Out(process)));
     return parse_pid(process.get(), ret);
 }
 
@@ -199,10 +199,11 @@ int cg_kill(const char *path, int signal, CGroupFlags flags, Set *signalled, cg_
         own = TRY_NEW(OwnedSet(set_new(nullptr)));
         signalled = own.get();
     }
-    const int r = TRY(kill_members(path, MemberList::Processes, signal, flags, signalled, log, userdata));
-    if (signal != SIGKILL || !TRY(cg_unified_controller("_corvane")))
+    const int r = kill_members(path, MemberList::Processes, signal, flags, signalled, log, userdata);
+    // Processes may have nothing but some of their threads here. A threaded group lists only those.
+    const bool is_threaded = r == -EOPNOTSUPP;
+    if (!is_threaded && (r < 0 || signal != SIGKILL || !TRY(cg_unified_controller("_corvane"))))
         return r;
-    // A process may have nothing but some of its threads here.
     const int more = TRY(kill_members(path, MemberList::Threads, signal, flags, signalled, log, userdata));
     return r > 0 || more > 0;
 }

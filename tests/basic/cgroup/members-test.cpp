@@ -170,6 +170,38 @@ TEST(GroupMembers, ProcessesWithThreads) {
     });
 }
 
+// A group of threads lists no processes, but those that the threads belong to are meant.
+TEST(GroupMembers, GroupsOfThreads) {
+    run_in_own_groups([] {
+        const auto start_with_thread_below = [] {
+            return start_in_group("/a", [] {
+                std::thread([] {
+                    std::ofstream(make_group("/a/threads") + "/cgroup.type") << "threaded" << std::flush;
+                    std::ofstream("/sys/fs/cgroup/a/threads/cgroup.threads") << 0 << std::flush;
+                    sleep(60);
+                }).detach();
+                sleep(60);
+            });
+        };
+        const auto wait_for_thread = [] {
+            std::string thread;
+            while (!(std::ifstream("/sys/fs/cgroup/a/threads/cgroup.threads") >> thread))
+                usleep(1000);
+        };
+        pid_t child = start_with_thread_below();
+        wait_for_thread();
+        EXPECT_EQ(cg_kill("/a/threads", SIGKILL, NO_FLAGS, nullptr, nullptr, nullptr), 1);
+        EXPECT_EQ(signal_that_ended(child), SIGKILL);
+
+        child = start_with_thread_below();
+        wait_for_thread();
+        int calls = 0;
+        EXPECT_EQ(cg_kill_recursive("/a", SIGTERM, NO_FLAGS, nullptr, count_call, &calls), 1);
+        EXPECT_EQ(calls, 1);
+        EXPECT_EQ(signal_that_ended(child), SIGTERM);
+    });
+}
+
 TEST(GroupMembers, ForkingProcessesDieOut) {
     run_in_own_groups([] {
         prctl(PR_SET_CHILD_SUBREAPER, 1);
