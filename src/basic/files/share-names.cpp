@@ -28,7 +28,8 @@ int parse_cifs_service(const char *text, char **ret_host, char **ret_service, ch
     OwnedString path;
     if (*at) {
         path = TRY_NEW(copy_text(at + strspn(at, separator)));
-        string_replace_char(path.get(), separator[0], '/');
+        if (separator[0] != '/')
+            string_replace_char(path.get(), separator[0], '/');
         if (!path_is_valid(path.get()) || !path_is_normalized(path_simplify(path.get())))
             return -EINVAL;
     }
