@@ -11,7 +11,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// 1 when the directory was made, 0 when it was there.
+// 1 when the directory was made, 0 when it was there. The second hook also follows a failure: the label is set for
+// whatever this thread makes next.
 static int make_directory(int dir_fd, const char *path, bool exclusive, XOpenFlags flags, mode_t mode) {
     int r;
     if (flags & XOPEN_SUBVOLUME)
@@ -22,9 +23,8 @@ static int make_directory(int dir_fd, const char *path, bool exclusive, XOpenFla
         r = 0;
     else if (r >= 0)
         r = 1;
-    if (r >= 0 && (flags & XOPEN_LABEL))
-        TRY(label_ops_post(dir_fd, path));
-    return r;
+    const int labelled = flags & XOPEN_LABEL ? label_ops_post(dir_fd, path) : 0;
+    return r >= 0 && labelled < 0 ? labelled : r;
 }
 
 int xopenat(int dir_fd, const char *path, int open_flags, XOpenFlags flags, mode_t mode) {
@@ -46,15 +46,14 @@ int xopenat(int dir_fd, const char *path, int open_flags, XOpenFlags flags, mode
     }
 
     OwnedFd fd(openat(dir_fd, path, open_flags, mode));
+    const int error = errno, labelled = label_later ? label_ops_post(dir_fd, path) : 0;
     if (!fd) {
-        const int error = errno;
         // With the first three somebody else has replaced the directory meanwhile: it isn't ours to remove.
         if (made && error != ENOENT && error != ELOOP && error != ENOTDIR)
             (void) unlinkat(dir_fd, path, AT_REMOVEDIR);
         return -error;
     }
-    if (label_later)
-        TRY(label_ops_post(dir_fd, path));
+    TRY(labelled);
     return fd.release();
 }
 

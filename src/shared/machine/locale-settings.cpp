@@ -2,13 +2,13 @@
 
 #include "basic/files/environment-files.h"
 #include "basic/files/file-identity.h"
-#include "basic/files/label-hooks.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/system/kernel-arguments.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
+#include "shared/security/labelled-files.h"
 
 #include <stdlib.h>
 #include <unistd.h>
@@ -106,13 +106,6 @@ int locale_context_build_env(const LocaleContext *c, char ***ret_assignments, ch
     return 0;
 }
 
-static int write_with_label(char **assignments) {
-    TRY(label_ops_pre(AT_FDCWD, LOCALE_CONF, S_IFREG));
-    const int r = write_env_file(AT_FDCWD, LOCALE_CONF, nullptr, assignments);
-    const int labelled = label_ops_post(AT_FDCWD, LOCALE_CONF);
-    return r < 0 ? r : labelled;
-}
-
 int locale_context_save(LocaleContext *c, char ***ret_assignments, char ***ret_unset_names) {
     check(c);
     OwnedStrings assignments, unset_names;
@@ -124,7 +117,7 @@ int locale_context_save(LocaleContext *c, char ***ret_assignments, char ***ret_u
         assignments.reset();
         unset_names.reset();
     } else {
-        TRY(write_with_label(assignments.get()));
+        TRY(write_env_file_label(AT_FDCWD, LOCALE_CONF, nullptr, assignments.get()));
         if (stat(LOCALE_CONF, &c->parsed) < 0)
             return -errno;
     }

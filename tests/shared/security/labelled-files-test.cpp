@@ -1,3 +1,4 @@
+#include "basic/files/file-opening.h"
 #include "basic/files/label-hooks.h"
 #include "shared/security/labelled-files.h"
 #include "tests/support/isolated-case.h"
@@ -41,6 +42,12 @@ TEST(LabelledFiles, HooksSurroundEachCreation) {
         calls.clear();
         EXPECT_EQ(mkdirat_label(AT_FDCWD, folder.path("a").c_str(), 0755), -EEXIST);
         EXPECT_EQ(calls, "d a done "); // the label must not stay for what comes next
+        for (const auto &[flags, expected] :
+             {std::pair{O_DIRECTORY, "d a done "}, std::pair{O_WRONLY, "f a done "}}) {
+            calls.clear();
+            EXPECT_EQ(xopenat(AT_FDCWD, folder.path("a").c_str(), O_CREAT | O_EXCL | flags, XOPEN_LABEL, 0755), -EEXIST);
+            EXPECT_EQ(calls, expected);
+        }
         refusal = -EACCES;
         EXPECT_EQ(mkdirat_parents_label(AT_FDCWD, folder.path("new/x").c_str(), 0755), -EACCES);
         EXPECT_FALSE(folder.has("new"));
