@@ -70,6 +70,13 @@ public:
         data = static_cast<char *>(expand_to_usable(data, size));
         return size - 1;
     }
+    // Gives back what a guess was too large by: callers keep such texts.
+    void shrink() {
+        if (malloc_usable_size(data) / 2 <= length)
+            return;
+        if (void *fitted = realloc(data, length + 1))
+            data = static_cast<char *>(fitted);
+    }
     void replace(void *block, size_t size) {
         drop();
         data = static_cast<char *>(block);
@@ -242,6 +249,7 @@ int read_virtual_file_fd(int fd, size_t max_size, char **ret_contents, size_t *r
         const bool cut = contents.length > max_size;
         if (cut || contents.length <= size) {
             contents.length = smaller(contents.length, size);
+            contents.shrink();
             TRY(contents.finish(ret_contents, ret_size));
             return !cut;
         }

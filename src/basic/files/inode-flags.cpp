@@ -11,6 +11,9 @@
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 
+// A pipe that somebody put in the place of a file must not hold the caller up.
+constexpr int OPEN_FLAGS = O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW | O_NONBLOCK;
+
 // Other kinds of files would take the request for one of their own.
 static int verify_kind(int fd) {
     struct stat status;
@@ -26,7 +29,7 @@ int read_attr_fd(int fd, unsigned *ret) {
 }
 
 int read_attr_path(const char *path, unsigned *ret) {
-    const OwnedFd fd(open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NOCTTY));
+    const OwnedFd fd(open(path, OPEN_FLAGS));
     return fd ? read_attr_fd(fd.get(), ret) : -errno;
 }
 
@@ -43,7 +46,7 @@ static int set_flags(int fd, unsigned wanted) {
 int chattr_full(int dir_fd, const char *path, unsigned value, unsigned mask, unsigned *ret_previous,
                 unsigned *ret_final, ChattrFlags flags) {
     const OwnedFd fd(
-        TRY(xopenat(dir_fd, path, O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW, XOpenFlags{}, 0)));
+        TRY(xopenat(dir_fd, path, OPEN_FLAGS, XOpenFlags{}, 0)));
     TRY(verify_kind(fd.get()));
     if (mask == 0 && !ret_previous && !ret_final)
         return 0;

@@ -167,9 +167,10 @@ int unlinkat_deallocate(int dir_fd, const char *name, UnlinkDeallocateFlags flag
     if (status.st_blocks == 0 || status.st_nlink > 0)
         return 0;
 
-    const off_t unit = status.st_blksize < 512 ? 512 : status.st_blksize;
-    const off_t length = (status.st_size + unit - 1) / unit * unit;
-    if (fallocate(fd.get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, length) < 0 && ftruncate(fd.get(), 0) < 0)
+    const uint64_t unit = status.st_blksize < 512 ? 512 : static_cast<uint64_t>(status.st_blksize);
+    const uint64_t length = (static_cast<uint64_t>(status.st_size) + unit - 1) / unit * unit;
+    if (fallocate(fd.get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(length)) < 0 &&
+        ftruncate(fd.get(), 0) < 0)
         log_debug_errno(errno, "Failed to truncate file to 0, ignoring: %m");
     return 0;
 }

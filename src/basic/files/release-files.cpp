@@ -126,7 +126,7 @@ int open_extension_release_at(int root_fd, ImageClass image_class, const char *e
 
     const OwnedString path = TRY_NEW(strjoin(directory, "/" FILE_PREFIX, extension));
     const int r = chaseat(root_fd, path.get(), CHASE_AT_RESOLVE_IN_ROOT, ret_path, ret_fd);
-    log_debug_errno(r, "Checking for %s: %m", path.get());
+    log_debug_errno(r < 0 ? r : 0, "Checking for %s: %m", path.get());
     return r != -ENOENT ? r : search_release_file(root_fd, directory, relax, ret_path, ret_fd);
 }
 
@@ -231,7 +231,7 @@ int os_release_support_ended(const char *support_end, bool quiet, usec_t *ret) {
         return log_full_errno(level, synthetic_errno(EINVAL),
                               "Failed to parse SUPPORT_END= in os-release file, ignoring: %m");
     const time_t day = timegm(&date);
-    if (day == static_cast<time_t>(-1))
+    if (day < 0)
         return log_full_errno(level, synthetic_errno(EINVAL),
                               "Failed to convert SUPPORT_END= in os-release file, ignoring: %m");
 
