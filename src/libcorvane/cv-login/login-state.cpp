@@ -30,15 +30,6 @@
 #define SEATS "/run/corvane/seats/"
 #define MACHINES "/run/corvane/machines/"
 
-static int own_group_path(pid_t pid, char **ret) {
-    OwnedString path;
-    TRY(cg_pid_get_path("_corvane", pid, Out(path)));
-    if (is_empty(path.get())) // the root
-        path = TRY_NEW(copy_text("/"));
-    *ret = path.release();
-    return 0;
-}
-
 // What lies outside of all sessions, units and so on has no such property, which is no failure of the reader.
 template <auto reader, typename Value> static int ask_pid(pid_t pid, Value *ret) {
     check_return(pid >= 0, -EINVAL);
@@ -85,7 +76,20 @@ PROCESS_PROPERTY(machine_name, char *, cg_pid_get_machine_name)
 PROCESS_PROPERTY(slice, char *, cg_pid_get_slice)
 PROCESS_PROPERTY(user_slice, char *, cg_pid_get_user_slice)
 PROCESS_PROPERTY(owner_uid, uid_t, cg_pid_get_owner_uid)
-PROCESS_PROPERTY(cgroup, char *, own_group_path)
+
+// Every process is in some group, so that its errors are passed on.
+int cv_pid_get_cgroup(pid_t pid, char **ret) {
+    check_return(pid >= 0, -EINVAL);
+    check_return(ret, -EINVAL);
+    OwnedString path;
+    TRY(cg_pid_get_path("_corvane", pid, Out(path)));
+    if (is_empty(path.get())) // the root
+        path = TRY_NEW(copy_text("/"));
+    *ret = path.release();
+    return 0;
+}
+int cv_pidfd_get_cgroup(int pidfd, char **ret) { return ask_pidfd<cv_pid_get_cgroup>(pidfd, ret); }
+int cv_peer_get_cgroup(int fd, char **ret) { return ask_peer<cv_pid_get_cgroup>(fd, ret); }
 
 static int user_file(uid_t uid, OwnedString *ret) {
     *ret = TRY_NEW(format_text(USERS "%u", uid));
@@ -162,18 +166,17 @@ static int session_file(const char *session, OwnedString *ret) {
     return 0;
 }
 
-static int session_get_string(const char *session, const char *key, char **ret) {
+static int session_get_string(const char *session, const char *key, char **ret, int when_unset = -ENODATA) {
     check_return(ret, -EINVAL);
     OwnedString path;
     TRY(session_file(session, &path));
     const int r = read_state(path.get(), key, ret);
-    return r == -ENOENT ? -ENXIO : r;
+    return r == -ENOENT ? -ENXIO : r == -ENODATA ? when_unset : r;
 }
 
 // For what every session has.
 static int session_get_required(const char *session, const char *key, char **ret) {
-    const int r = session_get_string(session, key, ret);
-    return r == -ENODATA ? -EIO : r;
+    return session_get_string(session, key, ret, -EIO);
 }
 
 int cv_session_is_active(const char *session) {
