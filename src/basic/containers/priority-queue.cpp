@@ -29,44 +29,41 @@ int prioq_ensure_allocated(Prioq **queue, int (*compare)(const void *a, const vo
     return *queue ? 0 : -ENOMEM;
 }
 
-static void swap(Prioq *queue, unsigned i, unsigned k) {
-    PrioqItem *items = queue->items;
-    check(!items[i].idx || *items[i].idx == i);
-    check(!items[k].idx || *items[k].idx == k);
-    const PrioqItem item = items[i];
-    items[i] = items[k];
-    items[k] = item;
-    if (items[i].idx)
-        *items[i].idx = i;
-    if (items[k].idx)
-        *items[k].idx = k;
+static void place(Prioq *queue, unsigned i, const PrioqItem &item) {
+    queue->items[i] = item;
+    if (item.idx)
+        *item.idx = i;
 }
 
+// Both move the others out of the way first, and write the item once, where it ends up.
 static unsigned sift_up(Prioq *queue, unsigned i) {
+    const PrioqItem item = queue->items[i];
     while (i > 0) {
         const unsigned parent = (i - 1) / 2;
-        if (queue->compare(queue->items[parent].data, queue->items[i].data) <= 0)
+        if (queue->compare(queue->items[parent].data, item.data) <= 0)
             break;
-        swap(queue, i, parent);
+        place(queue, i, queue->items[parent]);
         i = parent;
     }
+    place(queue, i, item);
     return i;
 }
 
 static unsigned sift_down(Prioq *queue, unsigned i) {
-    const PrioqItem *items = queue->items;
+    const PrioqItem *items = queue->items, item = items[i];
     for (;;) {
         const size_t left = size_t(i) * 2 + 1, right = left + 1;
         if (left >= queue->n_items)
-            return i;
-        unsigned smallest = queue->compare(items[left].data, items[i].data) < 0 ? left : i;
-        if (right < queue->n_items && queue->compare(items[right].data, items[smallest].data) < 0)
-            smallest = right;
-        if (smallest == i)
-            return i;
-        swap(queue, i, smallest);
-        i = smallest;
+            break;
+        const size_t smaller =
+            right < queue->n_items && queue->compare(items[right].data, items[left].data) < 0 ? right : left;
+        if (queue->compare(items[smaller].data, item.data) >= 0)
+            break;
+        place(queue, i, items[smaller]);
+        i = static_cast<unsigned>(smaller);
     }
+    place(queue, i, item);
+    return i;
 }
 
 int prioq_put(Prioq *queue, void *data, unsigned *idx) {

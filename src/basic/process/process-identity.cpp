@@ -20,6 +20,9 @@ void reset_cached_pid(void) {
 pid_t getpid_cached(void) {
     static bool forks_reset_it = false;
 
+    const pid_t known = __atomic_load_n(&cached_pid, __ATOMIC_ACQUIRE);
+    if (known > 0)
+        return known;
     pid_t expected = UNKNOWN;
     if (!__atomic_compare_exchange_n(&cached_pid, &expected, BEING_FILLED, false, __ATOMIC_SEQ_CST,
                                      __ATOMIC_SEQ_CST))

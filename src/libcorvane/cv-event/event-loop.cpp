@@ -8,7 +8,6 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-event/event-source.h"
 
-#include <pthread.h>
 #include <sys/epoll.h>
 #include <unistd.h>
 
@@ -35,10 +34,16 @@ const char *source_type_name(EventSourceType type) {
 // A fork inherits the loop's memory but not the right to change what it watches, so every call compares where
 // the loop was made.
 static uint64_t present_origin() {
-    static pthread_once_t once = PTHREAD_ONCE_INIT;
-    static uint64_t process_seed;
-    check(pthread_once(&once, [] { random_bytes(&process_seed, sizeof(process_seed)); }) == 0);
-    return process_seed ^ static_cast<uint64_t>(getpid_cached());
+    static uint64_t process_seed = 0; // until the first call
+    uint64_t seed = __atomic_load_n(&process_seed, __ATOMIC_ACQUIRE);
+    if (seed == 0) {
+        uint64_t fresh;
+        random_bytes(&fresh, sizeof(fresh));
+        fresh |= 1;
+        if (__atomic_compare_exchange_n(&process_seed, &seed, fresh, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
+            seed = fresh;
+    }
+    return seed ^ static_cast<uint64_t>(getpid_cached());
 }
 
 bool event_origin_changed(const cv_event *e) { return e && e->origin_id != present_origin(); }
@@ -46,6 +51,8 @@ bool event_origin_changed(const cv_event *e) { return e && e->origin_id != prese
 static thread_local cv_event *default_event = nullptr;
 
 cv_event *event_resolve(cv_event *e) { return e == CV_EVENT_DEFAULT ? default_event : e; }
+
+bool event_of_other_thread(const cv_event *e) { return e->default_slot && e->default_slot != &default_event; }
 
 static ClockData *clock_at(cv_event *e, int index) {
     ClockData *const clocks[] = {&e->realtime, &e->boottime, &e->monotonic, &e->realtime_alarm, &e->boottime_alarm};
@@ -263,6 +270,7 @@ int event_source_online(cv_event_source *s, int enabled, bool ratelimited) {
     if (enabled == CV_EVENT_OFF || ratelimited) {
         s->enabled = enabled & 7;
         s->ratelimited = ratelimited;
+        event_source_time_prioq_reshuffle(s);
         return 0;
     }
     if (source_kind(s).go_online)
@@ -275,9 +283,12 @@ int event_source_online(cv_event_source *s, int enabled, bool ratelimited) {
 
 int event_source_offline(cv_event_source *s, int enabled, bool ratelimited) {
     check(enabled == CV_EVENT_OFF || ratelimited);
-    if (s->enabled != CV_EVENT_OFF && enabled == CV_EVENT_OFF && !stays_pending(s))
-        TRY(source_set_pending(s, false));
     const bool was_online = event_source_is_online(s);
+    const bool forgets = s->enabled != CV_EVENT_OFF && enabled == CV_EVENT_OFF && !stays_pending(s);
+    if (EVENT_SOURCE_IS_TIME(s->type)) // takes its place among the timers at once, not first that of one that waits
+        s->enabled = enabled & 7;
+    if (forgets)
+        TRY(source_set_pending(s, false));
     s->enabled = enabled & 7;
     s->ratelimited = ratelimited;
     if (source_kind(s).go_offline)

@@ -8,6 +8,7 @@
 #include "basic/time/time-values.h"
 #include "fundamental/check.h"
 #include "libcorvane/cv-event/event-loop.h"
+#include "libcorvane/cv-event/moment-queue.h"
 
 #include <sys/inotify.h>
 #include <sys/signalfd.h>
@@ -45,15 +46,6 @@ enum WakeupType : int {
     WAKEUP_CLOCK_DATA,
     WAKEUP_SIGNAL_DATA,
     WAKEUP_INOTIFY_DATA,
-};
-
-// All timers of one clock share one descriptor, armed for a moment that suits as many of them as possible.
-struct ClockData {
-    WakeupType wakeup;
-    int fd;
-    Prioq *earliest, *latest; // by the first and by the last moment at which each source may fire
-    usec_t next;              // what the descriptor is armed for
-    bool needs_rearm;
 };
 
 // The signals of all sources of one priority share one descriptor.
@@ -101,6 +93,14 @@ struct cv_event_source {
     void *userdata;
     cv_event_handler prepare;
     char *description;
+    cv_destroy_handler destroy_callback;
+    cv_event_handler ratelimit_expire_callback;
+    ListLinks<cv_event_source> links;
+    unsigned prepare_index, pending_index;
+    uint64_t prepare_iteration, pending_iteration;
+    int64_t priority;
+    RateLimit rate_limit;
+    // What queues compare stands together, with a timer's moments right behind.
     EventSourceType type;
     signed enabled : 3;
     bool pending : 1;
@@ -108,13 +108,6 @@ struct cv_event_source {
     bool floating : 1;
     bool exit_on_failure : 1;
     bool ratelimited : 1;
-    int64_t priority;
-    unsigned pending_index, prepare_index;
-    uint64_t pending_iteration, prepare_iteration;
-    cv_destroy_handler destroy_callback;
-    cv_event_handler ratelimit_expire_callback;
-    ListLinks<cv_event_source> links;
-    RateLimit rate_limit;
     unsigned earliest_index, latest_index;
 };
 
@@ -126,8 +119,8 @@ struct IoSource : cv_event_source {
 };
 
 struct TimeSource : cv_event_source {
-    cv_event_time_handler callback;
     usec_t next, accuracy;
+    cv_event_time_handler callback;
 };
 
 struct SignalSource : cv_event_source {
@@ -172,6 +165,17 @@ struct PressureSource : cv_event_source {
     uint32_t events, revents;
     bool registered, locked, in_write_list;
     ListLinks<PressureSource> to_write;
+};
+
+// All timers of one clock share one descriptor, armed for a moment that suits as many of them as possible.
+struct ClockData {
+    WakeupType wakeup;
+    int fd;
+    // By the first and by the last moment at which each source may fire.
+    MomentQueue<cv_event_source, &cv_event_source::earliest_index> earliest;
+    MomentQueue<cv_event_source, &cv_event_source::latest_index> latest;
+    usec_t next;              // what the descriptor is armed for
+    bool needs_rearm;
 };
 
 struct cv_event {
@@ -234,6 +238,7 @@ inline const char *source_name(const cv_event_source *s) { return s->description
 // The checks that public calls begin with.
 cv_event *event_resolve(cv_event *e);
 bool event_origin_changed(const cv_event *e); // also false for a source without a loop
+bool event_of_other_thread(const cv_event *e);  // some other thread's default loop
 #define check_loop(e)                                  \
     check_return(e, -EINVAL);                          \
     check_return((e = event_resolve(e)), -ENOPKG)

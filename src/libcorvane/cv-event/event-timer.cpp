@@ -40,31 +40,24 @@ ClockData *event_get_clock_data(cv_event *e, EventSourceType type) {
 
 void free_clock_data(ClockData *d) {
     safe_close(d->fd);
-    prioq_free(d->earliest);
-    prioq_free(d->latest);
+    free(d->earliest.entries);
+    free(d->latest.entries);
 }
 
-// When a source may fire at first, and at last. A source that rests comes back at the end of its interval.
-static usec_t time_event_source_next(const cv_event_source *s) {
-    if (s->ratelimited)
-        return usec_add(s->rate_limit.begin, s->rate_limit.interval);
-    return EVENT_SOURCE_IS_TIME(s->type) ? as<TimeSource>(s)->next : USEC_INFINITY;
-}
-
-static usec_t time_event_source_latest(const cv_event_source *s) {
-    if (s->ratelimited || !EVENT_SOURCE_IS_TIME(s->type))
-        return time_event_source_next(s);
-    return usec_add(as<TimeSource>(s)->next, as<TimeSource>(s)->accuracy);
-}
-
-template <auto time_of> static int compare_times(const void *a, const void *b) {
-    const auto *x = static_cast<const cv_event_source *>(a), *y = static_cast<const cv_event_source *>(b);
-    if ((x->enabled == CV_EVENT_OFF) != (y->enabled == CV_EVENT_OFF))
-        return x->enabled == CV_EVENT_OFF ? 1 : -1;
-    const bool x_waits = !x->pending || x->ratelimited, y_waits = !y->pending || y->ratelimited;
-    if (x_waits != y_waits)
-        return x_waits ? -1 : 1;
-    return compare_values(time_of(x), time_of(y));
+// When a source may fire at first, and at last; never while it waits for nothing. One that rests comes back at the end of
+// its interval even while it is switched off, since it may be switched on again meanwhile.
+struct Window {
+    usec_t earliest, latest;
+};
+static Window window_of(const cv_event_source *s) {
+    if (s->ratelimited) {
+        const usec_t end = usec_add(s->rate_limit.begin, s->rate_limit.interval);
+        return {end, end};
+    }
+    if (!EVENT_SOURCE_IS_TIME(s->type) || s->enabled == CV_EVENT_OFF || s->pending)
+        return {USEC_INFINITY, USEC_INFINITY};
+    const auto *timer = as<TimeSource>(s);
+    return {timer->next, usec_add(timer->next, timer->accuracy)};
 }
 
 int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock) {
@@ -76,18 +69,16 @@ int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock) {
         TRY(epoll_watch(e, fd.get(), false, EPOLLIN, d));
         d->fd = fd.release();
     }
-    TRY(prioq_ensure_allocated(&d->earliest, compare_times<time_event_source_next>));
-    TRY(prioq_ensure_allocated(&d->latest, compare_times<time_event_source_latest>));
     return 0;
 }
 
 int event_source_time_prioq_put(cv_event_source *s, ClockData *d) {
     check(EVENT_SOURCE_USES_TIME_PRIOQ(s->type));
-    TRY(prioq_put(d->earliest, s, &s->earliest_index));
-    const int r = prioq_put(d->latest, s, &s->latest_index);
+    const Window window = window_of(s);
+    TRY(d->earliest.put(s, window.earliest));
+    const int r = d->latest.put(s, window.latest);
     if (r < 0) {
-        prioq_remove(d->earliest, s, &s->earliest_index);
-        s->earliest_index = PRIOQ_IDX_NULL;
+        d->earliest.remove(s);
         return r;
     }
     d->needs_rearm = true;
@@ -95,9 +86,8 @@ int event_source_time_prioq_put(cv_event_source *s, ClockData *d) {
 }
 
 void event_source_time_prioq_remove(cv_event_source *s, ClockData *d) {
-    prioq_remove(d->earliest, s, &s->earliest_index);
-    prioq_remove(d->latest, s, &s->latest_index);
-    s->earliest_index = s->latest_index = PRIOQ_IDX_NULL;
+    d->earliest.remove(s);
+    d->latest.remove(s);
     d->needs_rearm = true;
 }
 
@@ -105,8 +95,9 @@ void event_source_time_prioq_reshuffle(cv_event_source *s) {
     ClockData *d = s->ratelimited ? &s->event->monotonic : event_get_clock_data(s->event, s->type);
     if (!d)
         return;
-    prioq_reshuffle(d->earliest, s, &s->earliest_index);
-    prioq_reshuffle(d->latest, s, &s->latest_index);
+    const Window window = window_of(s);
+    d->earliest.move(s, window.earliest);
+    d->latest.move(s, window.latest);
     d->needs_rearm = true;
 }
 
@@ -155,13 +146,7 @@ int event_arm_timer(cv_event *e, ClockData *d) {
         return 0;
     d->needs_rearm = false;
 
-    usec_t next = USEC_INFINITY;
-    const auto *first = prioq_peek<cv_event_source>(d->earliest);
-    if (first && first->enabled != CV_EVENT_OFF && time_event_source_next(first) != USEC_INFINITY) {
-        const auto *last = prioq_peek<cv_event_source>(d->latest);
-        check(last && last->enabled != CV_EVENT_OFF);
-        next = sleep_between(e, time_event_source_next(first), time_event_source_latest(last));
-    }
+    const usec_t next = sleep_between(e, d->earliest.first().moment, d->latest.first().moment);
     if (next == d->next || d->fd < 0)
         return 0;
     TRY(arm_timerfd(d->fd, next));
@@ -188,16 +173,13 @@ int flush_timer(int fd, uint32_t events, ClockData *d) {
 int process_timer(usec_t time, ClockData *d) {
     bool callback_ran = false;
     for (;;) {
-        auto *s = prioq_peek<cv_event_source>(d->earliest);
-        if (!s || time_event_source_next(s) > time)
+        const auto [moment, s] = d->earliest.first();
+        if (moment > time)
             return callback_ran;
-        if (s->ratelimited) {
+        if (s->ratelimited)
             callback_ran = TRY(event_source_leave_ratelimit(s, true)) > 0 || callback_ran;
-            continue;
-        }
-        if (s->enabled == CV_EVENT_OFF || s->pending)
-            return callback_ran;
-        TRY(source_set_pending(s, true));
+        else
+            TRY(source_set_pending(s, true));
     }
 }
 

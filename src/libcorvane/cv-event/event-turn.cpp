@@ -16,6 +16,7 @@
 #include <unistd.h>
 
 constexpr usec_t PROFILE_INTERVAL = 5 * USEC_PER_SEC;
+constexpr usec_t LONGEST_CERTAINTY = USEC_PER_MSEC;
 
 static int compare_standing(const cv_event_source *x, const cv_event_source *y) {
     if ((x->enabled == CV_EVENT_OFF) != (y->enabled == CV_EVENT_OFF))
@@ -164,36 +165,12 @@ static int arm_clocks(cv_event *e) {
     return 0;
 }
 
-int cv_event_prepare(cv_event *e) {
-    check_loop(e);
-    check_origin(e);
-    check_not_finished(e);
-    check_return(e->state == CV_EVENT_INITIAL, -EBUSY);
-    // One question for each turn is enough.
-    check_return(!e->default_slot || e->tid == gettid(), -EREMOTEIO);
-    const OwnedEvent keep(cv_event_ref(e));
-
-    if (!e->exit_requested) {
-        e->iteration++;
-        e->state = CV_EVENT_PREPARING;
-        const int r = event_prepare_sources(e);
-        e->state = CV_EVENT_INITIAL;
-        TRY(r);
-        TRY(process_memory_pressure_writes(e));
-        TRY(arm_clocks(e));
-        event_close_inode_data_fds(e);
-        if (!event_next_pending(e) && !e->need_process_child && !event_has_buffered_inotify(e)) {
-            e->state = CV_EVENT_ARMED;
-            return 0;
-        }
-    }
-
-    // Something waits already: see without delay what else has come in, which may be more urgent.
-    e->state = CV_EVENT_ARMED;
-    const int r = cv_event_wait(e, 0);
-    if (r == 0)
-        e->state = CV_EVENT_ARMED;
-    return r;
+// What comes in now can't run before the next pending source when none is more urgent than that one: it found its place
+// in an earlier or in this turn. Then the kernel needn't be asked in every turn, only often enough for the loop's time.
+static bool next_is_certain(const cv_event *e) {
+    const cv_event_source *next = event_next_pending(e);
+    return next && next->priority <= e->most_urgent && !e->need_process_child && !event_has_buffered_inotify(e) &&
+           usec_sub(now(CLOCK_MONOTONIC), e->timestamp.monotonic) < LONGEST_CERTAINTY;
 }
 
 static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t timeout) {
@@ -333,25 +310,67 @@ static int wait_for_events(cv_event *e, usec_t timeout) {
     return event_next_pending(e) != nullptr;
 }
 
+static int wait_turn(cv_event *e, usec_t timeout) {
+    e->state = CV_EVENT_ARMED;
+    const int r = e->exit_requested ? 1 : wait_for_events(e, timeout);
+    e->state = r > 0 ? CV_EVENT_PENDING : CV_EVENT_INITIAL;
+    return r;
+}
+
 int cv_event_wait(cv_event *e, uint64_t timeout_usec) {
     check_loop(e);
     check_origin(e);
     check_not_finished(e);
     check_return(e->state == CV_EVENT_ARMED, -EBUSY);
-    const int r = e->exit_requested ? 1 : wait_for_events(e, timeout_usec);
-    e->state = r > 0 ? CV_EVENT_PENDING : CV_EVENT_INITIAL;
+    return wait_turn(e, timeout_usec);
+}
+
+static int prepare_turn(cv_event *e) {
+    // One question for each turn is enough.
+    check_return(!event_of_other_thread(e), -EREMOTEIO);
+    if (!e->exit_requested) {
+        e->iteration++;
+        e->state = CV_EVENT_PREPARING;
+        const int r = event_prepare_sources(e);
+        e->state = CV_EVENT_INITIAL;
+        TRY(r);
+        TRY(process_memory_pressure_writes(e));
+        event_close_inode_data_fds(e);
+        if (next_is_certain(e)) {
+            e->state = CV_EVENT_PENDING;
+            return 1;
+        }
+        TRY(arm_clocks(e));
+        if (!event_next_pending(e) && !e->need_process_child && !event_has_buffered_inotify(e)) {
+            e->state = CV_EVENT_ARMED;
+            return 0;
+        }
+    }
+
+    // Something waits already: see without delay what else has come in, which may be more urgent.
+    const int r = wait_turn(e, 0);
+    if (r == 0)
+        e->state = CV_EVENT_ARMED;
     return r;
 }
 
-static int source_dispatch(cv_event_source *s) {
-    cv_event *e = s->event;
+int cv_event_prepare(cv_event *e) {
+    check_loop(e);
+    check_origin(e);
+    check_not_finished(e);
+    check_return(e->state == CV_EVENT_INITIAL, -EBUSY);
     const OwnedEvent keep(cv_event_ref(e));
+    return prepare_turn(e);
+}
 
+static int source_dispatch(cv_event *e, cv_event_source *s) {
     if (!ratelimit_below(&s->rate_limit)) {
         TRY(event_source_enter_ratelimited(s));
         return 1;
     }
-    if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
+    if (EVENT_SOURCE_IS_TIME(s->type) && s->enabled == CV_EVENT_ONESHOT)
+        TRY(cv_event_source_set_enabled(s, CV_EVENT_OFF)); // one move among the timers instead of two
+    else if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
         TRY(source_set_pending(s, false));
     if (s->type != SOURCE_POST)
         for (auto *post : values<cv_event_source>(e->post_sources))
@@ -378,19 +397,13 @@ static int source_dispatch(cv_event_source *s) {
 }
 
 static int dispatch_in_state(cv_event *e, cv_event_source *s, int state) {
-    const OwnedEvent keep(cv_event_ref(e));
     e->state = state;
-    const int r = source_dispatch(s);
+    const int r = source_dispatch(e, s);
     e->state = CV_EVENT_INITIAL;
     return r;
 }
 
-int cv_event_dispatch(cv_event *e) {
-    check_loop(e);
-    check_origin(e);
-    check_not_finished(e);
-    check_return(e->state == CV_EVENT_PENDING, -EBUSY);
-
+static int dispatch_turn(cv_event *e) {
     if (e->exit_requested) {
         auto *s = prioq_peek<cv_event_source>(e->exit);
         if (!s || !event_source_is_online(s)) {
@@ -406,6 +419,15 @@ int cv_event_dispatch(cv_event *e) {
         return 1;
     }
     return dispatch_in_state(e, s, CV_EVENT_RUNNING);
+}
+
+int cv_event_dispatch(cv_event *e) {
+    check_loop(e);
+    check_origin(e);
+    check_not_finished(e);
+    check_return(e->state == CV_EVENT_PENDING, -EBUSY);
+    const OwnedEvent keep(cv_event_ref(e));
+    return dispatch_turn(e);
 }
 
 void event_enable_profiling(cv_event *e) {
@@ -446,14 +468,14 @@ int cv_event_run(cv_event *e, uint64_t timeout_usec) {
     measure_delay(e);
     const OwnedEvent keep(cv_event_ref(e));
 
-    int r = cv_event_prepare(e);
+    int r = prepare_turn(e);
     if (r == 0)
-        r = cv_event_wait(e, timeout_usec);
+        r = wait_turn(e, timeout_usec);
     if (e->profile_delays)
         e->last_run = now(CLOCK_MONOTONIC);
     if (r <= 0)
         return r;
-    TRY(cv_event_dispatch(e));
+    TRY(dispatch_turn(e));
     return 1;
 }
 

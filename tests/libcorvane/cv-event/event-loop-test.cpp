@@ -216,6 +216,29 @@ TEST_F(EventLoop, RestingSourcesComeBack) {
     EXPECT_EQ(turns(4), "iiii");
 }
 
+TEST_F(EventLoop, SwitchedOffAndOnDuringItsRest) {
+    Traced work{"w"};
+    OwnedEventSource defer, timer;
+    ASSERT_EQ(cv_event_add_defer(loop.get(), Out(defer), note, &work), 0);
+    ASSERT_EQ(cv_event_add_time(loop.get(), Out(timer), CLOCK_BOOTTIME, 0, 1, note_time, &work), 0);
+    ASSERT_EQ(cv_event_source_set_enabled(timer.get(), CV_EVENT_OFF), 0);
+    for (cv_event_source *s : {defer.get(), timer.get()}) {
+        ASSERT_EQ(cv_event_source_set_enabled(s, CV_EVENT_ON), 0);
+        ASSERT_EQ(cv_event_source_set_ratelimit(s, 50 * USEC_PER_MSEC, 2), 0);
+        EXPECT_EQ(turns(5), "ww");
+        ASSERT_EQ(cv_event_source_set_enabled(s, CV_EVENT_OFF), 0);
+        EXPECT_EQ(turns(1), "");
+        ASSERT_EQ(cv_event_source_set_enabled(s, CV_EVENT_ON), 0);
+        EXPECT_EQ(turns(3, USEC_PER_SEC).substr(0, 1), "w");
+
+        // The end of its rest doesn't start what is off.
+        turns(5);
+        ASSERT_EQ(cv_event_source_set_enabled(s, CV_EVENT_OFF), 0);
+        usleep(60 * USEC_PER_MSEC);
+        EXPECT_EQ(turns(5), "");
+    }
+}
+
 TEST_F(EventLoop, TimersFireOnceAndInTime) {
     constexpr int count = 1000;
     struct Timer {
