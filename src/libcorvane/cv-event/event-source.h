@@ -198,7 +198,7 @@ struct cv_event {
 
     uint64_t origin_id, iteration;
     int64_t most_urgent; // no source has a lower priority value
-    triple_timestamp timestamp;
+    triple_timestamp timestamp; // of this turn; 0 for clocks that nobody has asked for in it
     int state;
     bool exit_requested, need_process_child, watchdog, profile_delays;
     int exit_code;
@@ -285,10 +285,11 @@ int event_source_time_prioq_put(cv_event_source *s, ClockData *d);
 void event_source_time_prioq_remove(cv_event_source *s, ClockData *d);
 void event_source_time_prioq_reshuffle(cv_event_source *s);
 int event_arm_timer(cv_event *e, ClockData *d);
-int process_timer(usec_t time, ClockData *d); // 1 when a source came back from its rest
+int process_timer(cv_event *e, ClockData *d, clockid_t clock); // 1 when a source came back from its rest
 int flush_timer(int fd, uint32_t events, ClockData *d); // the watchdog's timer has no clock data
 usec_t sleep_between(cv_event *e, usec_t earliest, usec_t latest);
 int arm_timerfd(int fd, usec_t time);
+usec_t time_of_turn(cv_event *e, clockid_t clock);
 
 // event-signal-child
 int event_make_signal_data(cv_event *e, int signal, SignalData **ret);

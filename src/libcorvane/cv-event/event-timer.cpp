@@ -170,7 +170,10 @@ int flush_timer(int fd, uint32_t events, ClockData *d) {
     return 0;
 }
 
-int process_timer(usec_t time, ClockData *d) {
+int process_timer(cv_event *e, ClockData *d, clockid_t clock) {
+    if (d->earliest.first().moment == USEC_INFINITY)
+        return 0;
+    const usec_t time = time_of_turn(e, clock);
     bool callback_ran = false;
     for (;;) {
         const auto [moment, s] = d->earliest.first();
@@ -298,9 +301,14 @@ int cv_event_source_get_time_clock(cv_event_source *s, clockid_t *ret) {
     return 0;
 }
 
-static bool timestamp_is_set(const triple_timestamp &t) {
-    const auto is_set = [](usec_t time) { return time != 0 && time != USEC_INFINITY; };
-    return is_set(t.realtime) || is_set(t.monotonic) || is_set(t.boottime);
+usec_t time_of_turn(cv_event *e, clockid_t clock) {
+    triple_timestamp &turn = e->timestamp;
+    usec_t &time = clock == CLOCK_MONOTONIC                                    ? turn.monotonic
+                   : clock == CLOCK_REALTIME || clock == CLOCK_REALTIME_ALARM ? turn.realtime
+                                                                               : turn.boottime;
+    if (time == 0)
+        time = now(clock);
+    return time;
 }
 
 int cv_event_now(cv_event *e, clockid_t clock, uint64_t *ret) {
@@ -309,12 +317,9 @@ int cv_event_now(cv_event *e, clockid_t clock, uint64_t *ret) {
     check_origin(e);
     if (type_of_clock(clock) == _SOURCE_EVENT_SOURCE_TYPE_MAX)
         return -EOPNOTSUPP;
-    if (!timestamp_is_set(e->timestamp)) {
-        *ret = now(clock);
-        return 1;
-    }
-    *ret = triple_timestamp_by_clock(&e->timestamp, clock);
-    return 0;
+    const bool before_first_turn = e->timestamp.monotonic == 0;
+    *ret = before_first_turn ? now(clock) : time_of_turn(e, clock);
+    return before_first_turn;
 }
 
 int event_reset_time(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t usec, uint64_t accuracy,

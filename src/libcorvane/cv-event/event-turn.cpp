@@ -244,7 +244,7 @@ static int process_epoll(cv_event *e, usec_t timeout, int64_t threshold, int64_t
         timeout = 0;
     }
     if (threshold == INT64_MAX)
-        triple_timestamp_now(&e->timestamp);
+        e->timestamp = {.realtime = 0, .monotonic = now(CLOCK_MONOTONIC), .boottime = 0};
 
     bool something_new = false;
     int64_t min_priority = threshold;
@@ -286,11 +286,11 @@ static int collect_events(cv_event *e, usec_t timeout) {
 }
 
 static int process_timers(cv_event *e) {
-    TRY(process_timer(e->timestamp.realtime, &e->realtime));
-    TRY(process_timer(e->timestamp.boottime, &e->boottime));
-    TRY(process_timer(e->timestamp.realtime, &e->realtime_alarm));
-    TRY(process_timer(e->timestamp.boottime, &e->boottime_alarm));
-    return process_timer(e->timestamp.monotonic, &e->monotonic);
+    TRY(process_timer(e, &e->realtime, CLOCK_REALTIME));
+    TRY(process_timer(e, &e->boottime, CLOCK_BOOTTIME));
+    TRY(process_timer(e, &e->realtime_alarm, CLOCK_REALTIME));
+    TRY(process_timer(e, &e->boottime_alarm, CLOCK_BOOTTIME));
+    return process_timer(e, &e->monotonic, CLOCK_MONOTONIC);
 }
 
 static int wait_for_events(cv_event *e, usec_t timeout) {
