@@ -167,12 +167,14 @@ static size_t first_event_size(const InotifyData *d) {
     return sizeof(inotify_event) + reinterpret_cast<const inotify_event *>(d->buffer)->len;
 }
 
+// Drops the first event when all that had to see it have done so, or don't want it any more.
+static void drop_seen_event(cv_event *e, InotifyData *d) {
+    if (d->n_pending == 0 && d->handed_out && d->filled > 0)
+        event_inotify_data_drop(e, d, first_event_size(d));
+}
+
 // Runs after any of the instance's sources became pending, ceased to be, or began or ended its rest.
 static void pending_sources_changed(cv_event *e, InotifyData *d) {
-    // All that had to see the first event have done so, or don't want it any more.
-    if (d->n_pending == 0 && d->handed_out && d->n_busy == 0 && d->filled > 0)
-        event_inotify_data_drop(e, d, first_event_size(d));
-
     // While all that wait are resting, nothing can be read: asking the kernel would only keep the loop awake.
     const bool muted = d->n_pending > 0 && d->n_held == d->n_pending;
     if (muted != d->muted && !event_origin_changed(e) && d->fd >= 0 &&
@@ -248,7 +250,7 @@ const SourceKind inotify_kind = {
         d->n_busy++;
         const int r = source->callback(s, reinterpret_cast<const inotify_event *>(d->buffer), s->userdata);
         d->n_busy--;
-        pending_sources_changed(e, d);
+        drop_seen_event(e, d);
         event_gc_inotify_data(e, d);
         return r;
     },
@@ -406,6 +408,7 @@ static int offer(InodeData *inode, uint32_t mask) {
 static int process_inotify_data(cv_event *e, InotifyData *d) {
     if (d->n_pending > 0)
         return 0;
+    drop_seen_event(e, d);
     while (d->filled > 0) {
         if (d->filled < sizeof(inotify_event) || d->filled < first_event_size(d))
             return -EIO;

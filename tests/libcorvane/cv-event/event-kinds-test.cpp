@@ -216,6 +216,39 @@ TEST(InotifySources, ShareTheirWatch) {
     EXPECT_EQ(cv_event_source_set_priority(c.get(), 5), -EOPNOTSUPP);
 }
 
+TEST(InotifySources, AllOfOnePrioritySeeAnEventOnce) {
+    const ScratchFolder folder;
+    const OwnedEvent loop = new_loop();
+    Watcher a, b, c;
+    OwnedEventSource s[3];
+    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(s[0]), folder.path().c_str(), IN_CREATE, Watcher::tell, &a), 0);
+    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(s[1]), folder.path().c_str(), IN_CREATE, Watcher::tell, &b), 0);
+    folder.file("1");
+    folder.file("2");
+    run(loop.get(), 8, 0);
+    EXPECT_EQ(a.seen, "1 2 ");
+    EXPECT_EQ(b.seen, "1 2 ");
+
+    // Those that had it don't get it again when the last one is switched off before its turn.
+    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(s[2]), folder.path().c_str(), IN_CREATE, Watcher::tell, &c), 0);
+    folder.file("3");
+    run(loop.get(), 2, 0);
+    for (auto &source : s)
+        if (cv_event_source_get_pending(source.get()) > 0)
+            cv_event_source_set_enabled(source.get(), CV_EVENT_OFF);
+    folder.file("4");
+    run(loop.get(), 8, 0);
+    const auto count = [&](const char *name) {
+        int n = 0;
+        for (const Watcher *watcher : {&a, &b, &c})
+            n += watcher->seen.find(name) != std::string::npos;
+        return n;
+    };
+    EXPECT_EQ(count("3 "), 2);
+    EXPECT_EQ(count("3 3 "), 0);
+    EXPECT_EQ(count("4 "), 2);
+}
+
 TEST(InotifySources, ACallbackMayFreeThemAll) {
     const ScratchFolder folder;
     const OwnedEvent loop = new_loop();
