@@ -124,12 +124,12 @@ static cv_resolve *resolve_free(cv_resolve *r) {
     __atomic_store_n(&r->dead, 1, __ATOMIC_RELEASE);
     (void) cv_resolve_detach_event(r);
 
-    const RHeader terminate = {REQUEST_TERMINATE, 0, sizeof(terminate)};
-    for (unsigned i = 0; i < r->n_valid_workers; i++)
-        (void) send(r->request_send_fd, &terminate, sizeof(terminate), MSG_NOSIGNAL);
+    // Neither a thread that waits for a request nor one that waits for room to answer may hold up the end.
+    (void) shutdown(r->request_recv_fd, SHUT_RD);
+    r->response_recv_fd = safe_close(r->response_recv_fd);
     for (unsigned i = 0; i < r->n_valid_workers; i++)
         (void) pthread_join(r->workers[i], nullptr);
-    const int fds[] = {r->request_recv_fd, r->request_send_fd, r->response_recv_fd, r->response_send_fd};
+    const int fds[] = {r->request_recv_fd, r->request_send_fd, r->response_send_fd};
     for (const int fd : fds)
         safe_close(fd);
     free(r);

@@ -1,6 +1,7 @@
 #include "libcorvane/cv-resolve/name-resolver.h"
 
 #include "basic/time/time-units.h"
+#include "tests/support/failing-calls.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 
@@ -8,6 +9,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
 
 namespace {
 
@@ -129,6 +131,28 @@ TEST(NameResolver, QueriesEndWithTheirResolver) {
     EXPECT_EQ(cv_resolve_process(r.get()) >= 0, true);
     r.reset();
     EXPECT_EQ(destroyed, 255);
+}
+
+// Without larger buffers, the threads soon wait for room to answer.
+TEST(NameResolver, EndsWhileNobodyTakesItsAnswers) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/mnt"}}, [] {
+        std::ofstream hosts("/mnt/hosts");
+        for (int i = 1; i <= 50; i++)
+            hosts << "192.0.2." << i << " some.test\n";
+        hosts.close();
+        ASSERT_EQ(mount("/mnt/hosts", "/etc/hosts", nullptr, MS_BIND, nullptr), 0);
+        refuse_calls({{SYS_setsockopt, EPERM}});
+        alarm(20);
+        OwnedResolve r;
+        ASSERT_EQ(cv_resolve_new(Out(r)), 0);
+        Answer answer;
+        for (int i = 0; i < 256; i++)
+            ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), nullptr, "some.test", nullptr, nullptr, take_addresses, &answer), 0);
+        ASSERT_EQ(cv_resolve_wait(r.get(), 10 * USEC_PER_SEC), 1);
+        EXPECT_EQ(answer.count, 150);
+        usleep(300 * USEC_PER_MSEC);
+        r.reset();
+    });
 }
 
 } // namespace
