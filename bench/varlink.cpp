@@ -26,9 +26,10 @@ int echo(Varlink *link, JsonVariant *parameters, VarlinkMethodFlags, void *) {
     return varlink_reply(link, parameters);
 }
 
+// Takes every step that can be taken now.
 void settle(Varlink *link) {
     int r;
-    while ((r = varlink_process(link)) > 0 && !varlink_is_idle(link))
+    while ((r = varlink_process(link)) > 0)
         ;
     if (r < 0)
         abort();

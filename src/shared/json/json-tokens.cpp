@@ -121,17 +121,22 @@ int JsonTokenizer::number() {
 
 static bool is_plain(char c) { return c >= ' ' && c != '"' && c != '\\' && c != 127; }
 
+// The letters of most languages that need more than ASCII. None of these characters is invalid.
+static bool is_two_byte_character(const char *at) {
+    return (at[0] & 0xE0) == 0xC0 && (at[0] & 0x1E) != 0 && (at[1] & 0xC0) == 0x80;
+}
+
 // Skips ASCII characters that stand for themselves in a text.
-const char *JsonTokenizer::skip_plain(const char *at) {
+[[gnu::always_inline]] inline const char *JsonTokenizer::skip_plain(const char *at) {
     constexpr ptrdiff_t width = sizeof(__m128i);
     for (;;) {
         for (; known_ - at >= width; at += width) {
             const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i *>(at));
+            // One more makes 127 negative, as those above it are.
+            const __m128i control = _mm_cmplt_epi8(_mm_add_epi8(bytes, _mm_set1_epi8(1)), _mm_set1_epi8('!'));
             const __m128i special =
-                _mm_or_si128(_mm_or_si128(_mm_cmplt_epi8(bytes, _mm_set1_epi8(' ')), // also those above 127
-                                          _mm_cmpeq_epi8(bytes, _mm_set1_epi8(127))),
-                             _mm_or_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('"')),
-                                          _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\'))));
+                _mm_or_si128(control, _mm_or_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('"')),
+                                                   _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\'))));
             if (const int found = _mm_movemask_epi8(special))
                 return at + __builtin_ctz(static_cast<unsigned>(found));
         }
@@ -158,21 +163,22 @@ int JsonTokenizer::string() {
         if (*at == '"')
             break;
         if (*at == '\\') {
-            TRY(decode(&n_decoded, rest, static_cast<size_t>(at - rest)));
-            char character[4];
-            const int length = TRY(escape(&at, character));
-            TRY(decode(&n_decoded, character, static_cast<size_t>(length)));
+            TRY(decode_plain(&n_decoded, rest, at));
+            n_decoded += static_cast<size_t>(TRY(escape(&at, decoded_.get() + n_decoded)));
             rest = at;
         } else if (*at >= 0)
             return -EINVAL;
-        else {
+        else if (is_two_byte_character(at)) {
+            at += 2;
+            line_start++;
+        } else {
             const int length = TRY(utf8_encoded_valid_unichar(at, SIZE_MAX));
             at += length;
             line_start += static_cast<uintptr_t>(length - 1);
         }
     }
     if (n_decoded > 0)
-        TRY(decode(&n_decoded, rest, static_cast<size_t>(at - rest)));
+        TRY(decode_plain(&n_decoded, rest, at));
     text = n_decoded > 0 ? decoded_.get() : from;
     text_length = n_decoded > 0 ? n_decoded : static_cast<size_t>(at - from);
     line_start_ = line_start;
@@ -181,18 +187,26 @@ int JsonTokenizer::string() {
     return JSON_TOKEN_STRING;
 }
 
-// Appends to the decoded text. It may be a secret, so no copy is left behind.
-int JsonTokenizer::decode(size_t *length, const char *from, size_t n) {
-    const size_t needed = *length + n;
+// Appends what needs no decoding, and leaves room for one character more. The text may be a secret, so no copy
+// is left behind.
+[[gnu::always_inline]] inline int JsonTokenizer::decode_plain(size_t *length, const char *from,
+                                                              const char *end) {
+    constexpr ptrdiff_t width = sizeof(__m128i);
+    const size_t n = static_cast<size_t>(end - from), needed = *length + n + width;
     if (needed > decoded_size_) {
-        const size_t size = needed < 32 ? 64 : needed * 2;
-        OwnedSecret bigger(TRY_NEW(static_cast<char *>(malloc(size))));
+        OwnedSecret bigger(TRY_NEW(static_cast<char *>(malloc(needed * 2))));
         memcpy_safe(bigger.get(), decoded_.get(), *length);
         decoded_ = static_cast<OwnedSecret &&>(bigger);
-        decoded_size_ = size;
+        decoded_size_ = needed * 2;
     }
-    memcpy_safe(decoded_.get() + *length, from, n);
-    *length = needed;
+    char *out = decoded_.get() + *length;
+    if (known_ - end >= width)
+        for (; from < end; from += width, out += width)
+            _mm_storeu_si128(reinterpret_cast<__m128i *>(out),
+                             _mm_loadu_si128(reinterpret_cast<const __m128i *>(from)));
+    else
+        memcpy(out, from, n);
+    *length += n;
     return 0;
 }
 
@@ -204,17 +218,35 @@ static int hex_unit(const char *at) {
     return unit;
 }
 
-// Decodes an escape into UTF-8 and returns its length.
+// The character that a letter behind "\\" stands for, or 0.
+static char short_escape(char name) {
+    switch (name) {
+    case '"':
+    case '\\':
+    case '/':
+        return name;
+    case 'b':
+        return '\b';
+    case 'f':
+        return '\f';
+    case 'n':
+        return '\n';
+    case 'r':
+        return '\r';
+    case 't':
+        return '\t';
+    default:
+        return 0;
+    }
+}
+
+// Decodes an escape into UTF-8 and returns its length, up to 4.
 int JsonTokenizer::escape(const char **at, char *out) {
-    static constexpr char names[] = "\"\\/bfnrt", characters[] = "\"\\/\b\f\n\r\t";
     const char *p = *at + 1;
     if (*p != 'u') {
-        const char *name = *p ? strchr(names, *p) : nullptr;
-        if (!name)
-            return -EINVAL;
-        *out = characters[name - names];
+        *out = short_escape(*p);
         *at = p + 1;
-        return 1;
+        return *out ? 1 : -EINVAL;
     }
 
     char32_t c = static_cast<char32_t>(TRY(hex_unit(p + 1)));

@@ -36,7 +36,7 @@ private:
     int number();
     int string();
     int escape(const char **at, char *out);
-    int decode(size_t *length, const char *from, size_t n);
+    int decode_plain(size_t *length, const char *from, const char *end);
     const char *skip_plain(const char *at);
 
     bool after_value_; // what may come next: a comma and the like, or a value

@@ -76,7 +76,9 @@ char *Output::more_room(size_t n) {
     const size_t used = static_cast<size_t>(end - start_), capacity = static_cast<size_t>(limit_ - start_);
     if (n > SIZE_MAX / 4)
         return nullptr;
-    const size_t size = (used + n > capacity ? used + n : capacity) * 2;
+    // Room for a long text isn't doubled: much of it would be given back at once.
+    constexpr size_t spare = 1024;
+    const size_t size = used + n + spare > capacity * 2 ? used + n + spare : capacity * 2;
     char *bigger;
     if (start_ != few_ && !secret) {
         if (!(bigger = static_cast<char *>(realloc(start_, size))))
