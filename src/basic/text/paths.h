@@ -74,6 +74,9 @@ template <typename... Pieces> [[nodiscard]] char *path_extend(char **path, Piece
     return path_extend_internal(path, static_cast<const char *>(pieces)..., PATH_END);
 }
 
+// For messages and joins, where the root is written as nothing.
+constexpr const char *empty_to_root(const char *path) { return path && *path ? path : "/"; }
+
 inline bool path_equal(const char *a, const char *b) { return path_compare(a, b) == 0; }
 inline bool path_is_valid(const char *path) { return path_is_valid_full(path, true); }
 inline bool path_is_safe(const char *path) { return path_is_valid_full(path, false); }

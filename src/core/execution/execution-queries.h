@@ -9,6 +9,7 @@ const char *exec_context_tty_path(const ExecContext *c);
 int exec_context_apply_tty_size(const ExecContext *c, int fd, const char *tty_path);
 void exec_context_tty_reset(const ExecContext *c, const ExecParameters *p);
 void exec_context_revert_tty(ExecContext *c);
+bool exec_context_maintains_privileges(const ExecContext *c); // runs as root
 bool exec_context_may_touch_console(const ExecContext *c);
 int exec_context_get_clean_mask(ExecContext *c, ExecCleanMask *ret);
 int exec_context_get_clean_directories(ExecContext *c, char **prefix, ExecCleanMask mask, char ***ret);

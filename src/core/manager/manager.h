@@ -215,6 +215,7 @@ struct Manager {
     Hashmap *cgroup_control_inotify_wd_unit, *cgroup_memory_inotify_wd_unit;
     cv_event_source *cgroup_empty_event_source, *cgroup_oom_event_source;
     int pin_cgroupfs_fd;
+    bool pid_max_sysctl_changed; // a limit of tasks was written for the whole machine
     struct restrict_fs_bpf *restrict_fs;
     FirewallContext *fw_ctx;
 

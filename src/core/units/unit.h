@@ -159,6 +159,7 @@ struct Unit {
     uint64_t cgroup_id;
     CGroupMask cgroup_realized_mask, cgroup_enabled_mask, cgroup_invalidated_mask, cgroup_members_mask;
     int cgroup_control_inotify_wd, cgroup_memory_inotify_wd;
+    bool cpu_period_clamp_warned;
 
     int ip_accounting_ingress_map_fd, ip_accounting_egress_map_fd;
     int ipv4_allow_map_fd, ipv6_allow_map_fd, ipv4_deny_map_fd, ipv6_deny_map_fd;
@@ -312,6 +313,9 @@ struct UnitVTable {
     int audit_start_message_type, audit_stop_message_type;
 };
 
+constexpr const char *SPECIAL_ROOT_SLICE = "-.slice";    // the root of the tree of groups
+constexpr const char *SPECIAL_INIT_SCOPE = "init.scope"; // the manager itself
+
 CV_API_BEGIN
 extern const UnitVTable *const unit_vtable[_UNIT_TYPE_MAX];
 extern const UnitVTable service_vtable, mount_vtable, swap_vtable, socket_vtable, target_vtable,
@@ -347,6 +351,12 @@ CV_API_END
 
 inline const UnitVTable *UNIT_VTABLE(const Unit *u) { return unit_vtable[u->type]; }
 inline bool UNIT_HAS_CGROUP_CONTEXT(const Unit *u) { return UNIT_VTABLE(u)->cgroup_context_offset > 0; }
+
+// The fields that say which unit and which run of it a structured message is about:
+//     log_struct(LOG_NOTICE, LOG_UNIT_FIELDS(u), LOG_MESSAGE("%s: …", u->id));
+#define LOG_UNIT_FIELDS(u)                                                                                   \
+    (u)->manager->unit_log_format_string, (u)->id, (u)->manager->invocation_log_format_string,               \
+        (u)->invocation_id_string
 
 // Messages about a unit carry its name and those of its run: log_unit_warning_errno(u, r, "Failed to …: %m").
 #define log_unit_full_errno(unit, level, error, ...)                                                         \
