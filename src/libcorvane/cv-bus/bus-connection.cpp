@@ -3,6 +3,7 @@
 #include "basic/files/proc-descriptor.h"
 #include "basic/log/error-names.h"
 #include "basic/process/child-process.h"
+#include "basic/process/process-identity.h"
 #include "basic/random/random-source.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/text-edit.h"
@@ -23,7 +24,7 @@ static void origin_id_initialize() { origin_random = random_u64(); }
 static uint64_t origin_id_query() {
     static pthread_once_t once = PTHREAD_ONCE_INIT;
     pthread_once(&once, origin_id_initialize);
-    return static_cast<uint64_t>(getpid()) ^ origin_random;
+    return static_cast<uint64_t>(getpid_cached()) ^ origin_random;
 }
 
 bool bus_origin_changed(cv_bus *bus) { return bus->origin_id != origin_id_query(); }
@@ -202,8 +203,14 @@ void bus_set_state(cv_bus *bus, BusState state) {
 }
 
 void bus_enter_closing(cv_bus *bus) {
-    if (BUS_IS_OPEN(bus->state))
-        bus_set_state(bus, BUS_CLOSING);
+    if (!BUS_IS_OPEN(bus->state))
+        return;
+    bus_set_state(bus, BUS_CLOSING);
+    // The source of the input arms the others. Without it each turn of the loop does a step until all is said.
+    if (bus->time_event_source && !bus->input_io_event_source) {
+        (void) cv_event_source_set_time(bus->time_event_source, 0);
+        (void) cv_event_source_set_enabled(bus->time_event_source, CV_EVENT_ON);
+    }
 }
 
 int bus_note_lost(cv_bus *bus, int r) {

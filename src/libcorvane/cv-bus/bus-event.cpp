@@ -29,6 +29,7 @@ static int prepare_callback(cv_event_source *, void *userdata) {
 }
 
 static int process_step(cv_bus *bus) {
+    const Owned<cv_bus, cv_bus_unref> keep(cv_bus_ref(bus)); // a handler may drop the last reference
     const int r = cv_bus_process(bus, nullptr);
     if (r < 0) {
         log_debug_errno(r, "Processing of bus failed, closing down: %m");
@@ -46,6 +47,7 @@ static int time_callback(cv_event_source *, uint64_t, void *userdata) {
 
 static int quit_callback(cv_event_source *, void *userdata) {
     auto *bus = static_cast<cv_bus *>(userdata);
+    const Owned<cv_bus, cv_bus_unref> keep(cv_bus_ref(bus));
     if (bus->close_on_exit) {
         (void) cv_bus_flush(bus);
         cv_bus_close(bus);

@@ -36,9 +36,7 @@ int cv_bus_open_system_with_description(cv_bus **ret, const char *description) {
     TRY(bus_set_address_system(bus.get()));
     bus->bus_client = bus->is_local = true;
     distrust_peers(bus.get());
-    TRY(cv_bus_start(bus.get()));
-    *ret = bus.release();
-    return 0;
+    return start_and_return(static_cast<NewBus &&>(bus), ret);
 }
 
 int cv_bus_open_user_with_description(cv_bus **ret, const char *description) {

@@ -126,8 +126,10 @@ static int process_peer_interface(cv_bus *bus, cv_bus_message *m) {
         r = cv_bus_reply_method_return(m, nullptr);
     else if (streq(m->member, "GetMachineId")) {
         cv_id128_t id;
-        TRY(cv_id128_get_machine(&id));
-        r = cv_bus_reply_method_return(m, "s", id128_text(id).text);
+        r = cv_id128_get_machine(&id);
+        // Not every machine has one: that is the caller's trouble, not the connection's.
+        r = r < 0 ? cv_bus_reply_method_errno(m, r, nullptr)
+                  : cv_bus_reply_method_return(m, "s", id128_text(id).text);
     } else
         r = cv_bus_reply_method_errorf(m, BUS_ERROR_UNKNOWN_METHOD, "Unknown method '%s' on interface '%s'.",
                                        m->member, m->interface);
@@ -184,7 +186,11 @@ static int take_message(cv_bus *bus, OwnedMessage *ret) {
         if (TRY(bus_socket_read_message(bus)) == 0)
             return read_any;
         read_any = 1;
+        if (bus->rqueue.size == 0 && bus->rbuffer_size == 0)
+            break; // a damaged message was dropped: a peer that sends nothing else must not hold us
     }
+    if (bus->rqueue.size == 0)
+        return read_any;
     cv_bus_message *m = bus->rqueue.take(0);
     *ret = OwnedMessage(cv_bus_message_ref(m));
     bus_message_unref_queued(m, bus);
@@ -417,7 +423,8 @@ int cv_bus_flush(cv_bus *bus) {
             return bus_note_lost(bus, r);
         if (bus->wqueue.size == 0)
             break;
-        r = bus_poll(bus, false, USEC_INFINITY);
+        // What comes in meanwhile has to wait.
+        r = fd_wait_for_event(bus->output_fd, POLLOUT, USEC_INFINITY);
         if (r < 0 && !IN_SET(r, -EINTR, -EAGAIN))
             return r;
     }

@@ -116,7 +116,8 @@ static int set_property(cv_bus *bus, cv_bus_message *m, vtable_member *member, v
 
     char type;
     const char *contents;
-    TRY(cv_bus_message_peek_type(m, &type, &contents));
+    if (const int r = cv_bus_message_peek_type(m, &type, &contents); r < 0)
+        return bus_maybe_reply_error(m, r, nullptr);
     if (type != CV_BUS_TYPE_VARIANT)
         return cv_bus_reply_method_errorf(m, BUS_ERROR_INVALID_SIGNATURE,
                                           "Incorrect signature when setting property '%s', expected 'v', got '%c'.",

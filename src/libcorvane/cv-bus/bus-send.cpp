@@ -137,18 +137,31 @@ static int bus_remarshal_message(cv_bus *bus, OwnedMessage *m) {
     return version || endian ? bus_message_remarshal(bus, InOut(*m)) : 0;
 }
 
+// The connection that is named, else the message's own.
+#define OPEN_BUS_FOR(bus, message)    \
+    if (bus) {                        \
+        bus = bus_resolve(bus);       \
+        check_return(bus, -ENOPKG);   \
+    } else {                          \
+        bus = message->bus;           \
+        check_return(bus, -ENOTCONN); \
+    }                                 \
+    BUS_ORIGIN(bus);                  \
+    if (!BUS_IS_OPEN(bus->state))     \
+    return -ENOTCONN
+
+// This waits until the connection runs: before that nobody knows what the other side takes.
+static int check_descriptors(cv_bus *bus, const cv_bus_message *m) {
+    if (m->n_fds == 0)
+        return 0;
+    return TRY(cv_bus_can_send(bus, CV_BUS_TYPE_UNIX_FD)) > 0 && m->n_fds <= SCM_RIGHTS_MAX ? 0 : -EOPNOTSUPP;
+}
+
 int cv_bus_send(cv_bus *bus, cv_bus_message *message, uint64_t *ret_cookie) {
     check_return(message, -EINVAL);
-    bus = bus ? bus_resolve(bus) : message->bus;
-    check_return(bus, -ENOTCONN);
-    BUS_ORIGIN(bus);
-    if (!BUS_IS_OPEN(bus->state))
-        return -ENOTCONN;
+    OPEN_BUS_FOR(bus, message);
     OwnedMessage m(cv_bus_message_ref(message));
-    if (m->n_fds > 0) {
-        if (TRY(cv_bus_can_send(bus, CV_BUS_TYPE_UNIX_FD)) == 0 || m->n_fds > SCM_RIGHTS_MAX)
-            return -EOPNOTSUPP;
-    }
+    TRY(check_descriptors(bus, m.get()));
     // Who doesn't ask for the cookie can't wait for a reply.
     if (!ret_cookie && !m->sealed)
         m->header->flags |= BUS_MESSAGE_NO_REPLY_EXPECTED;
@@ -178,11 +191,7 @@ int cv_bus_send(cv_bus *bus, cv_bus_message *message, uint64_t *ret_cookie) {
 
 int cv_bus_send_to(cv_bus *bus, cv_bus_message *m, const char *destination, uint64_t *ret_cookie) {
     check_return(m, -EINVAL);
-    bus = bus ? bus_resolve(bus) : m->bus;
-    check_return(bus, -ENOTCONN);
-    BUS_ORIGIN(bus);
-    if (!BUS_IS_OPEN(bus->state))
-        return -ENOTCONN;
+    OPEN_BUS_FOR(bus, m);
     if (!streq(m->destination, destination)) {
         if (!destination)
             return -EEXIST;
@@ -288,13 +297,10 @@ int cv_bus_call_async(cv_bus *bus, cv_bus_slot **ret_slot, cv_bus_message *messa
     check_return(message, -EINVAL);
     check_return(message->header->type == CV_BUS_MESSAGE_METHOD_CALL, -EINVAL);
     check_return(!message->sealed || !!callback == bus_message_expects_reply(message), -EINVAL);
-    bus = bus ? bus_resolve(bus) : message->bus;
-    check_return(bus, -ENOTCONN);
-    BUS_ORIGIN(bus);
-    if (!BUS_IS_OPEN(bus->state))
-        return -ENOTCONN;
+    OPEN_BUS_FOR(bus, message);
 
     OwnedMessage m(cv_bus_message_ref(message));
+    TRY(check_descriptors(bus, m.get())); // now, as a slot could end while we wait
     const bool wants_reply = callback || ret_slot;
     if (!wants_reply && !m->sealed)
         m->header->flags |= BUS_MESSAGE_NO_REPLY_EXPECTED;
@@ -320,7 +326,7 @@ int cv_bus_call_async(cv_bus *bus, cv_bus_slot **ret_slot, cv_bus_message *messa
 
 // Hands a pending call its end. A failing Hello is the only one that fails the connection's own work.
 static int end_call(cv_bus *bus, BusReplyCallback *callback, cv_bus_message *reply) {
-    const bool is_hello = bus->state == BUS_HELLO;
+    const bool is_hello = bus->state == BUS_HELLO && callback->cookie == 1;
     cv_bus_slot *slot = slot_of<&cv_bus_slot::reply_callback>(callback);
     forget_call(bus, callback);
     OwnedSlot keep(cv_bus_slot_ref(slot));
@@ -467,16 +473,7 @@ int cv_bus_call(cv_bus *bus, cv_bus_message *m, uint64_t usec, cv_bus_error *err
         check_return(m->header->type == CV_BUS_MESSAGE_METHOD_CALL, -EINVAL);
         check_return(bus_message_expects_reply(m), -EINVAL);
         check_return(!bus_error_is_dirty(error), -EINVAL);
-        if (bus) {
-            bus = bus_resolve(bus);
-            check_return(bus, -ENOPKG);
-        } else {
-            bus = m->bus;
-            check_return(bus, -ENOTCONN);
-        }
-        BUS_ORIGIN(bus);
-        if (!BUS_IS_OPEN(bus->state))
-            return -ENOTCONN;
+        OPEN_BUS_FOR(bus, m);
         return call_and_wait(bus, m, usec, error, ret_reply);
     }();
     if (r < 0 && !bus_error_is_dirty(error))

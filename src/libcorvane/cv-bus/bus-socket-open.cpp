@@ -231,6 +231,7 @@ int bus_socket_exec(cv_bus *bus) {
     OwnedFdPair pair;
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, pair.fds) < 0)
         return -errno;
+    TRY(fd_nonblock(pair[1], false)); // programs rely on a standard input that waits
     const int stdio[] = {pair[1], pair[1], STDERR_FILENO};
     const int r = TRY(safe_fork_full("(cv-busexec)", stdio, nullptr, 0,
                                      FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_REARRANGE_STDIO |

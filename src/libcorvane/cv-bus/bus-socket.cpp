@@ -1,6 +1,7 @@
 // Messages over a socket, a pair of pipes or anything else that can be read and written.
 #include "basic/log/error-names.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/signal-names.h"
 #include "libcorvane/cv-bus/bus-socket.h"
 
 constexpr size_t SOCKET_BUFFER_SIZE = 8 * 1024 * 1024;
@@ -22,6 +23,18 @@ int bus_socket_take_fd(cv_bus *bus) {
 // ---- Bytes ----
 
 static bool comes_later(ssize_t n) { return n == -EAGAIN || n == -EINTR; }
+
+// Only sockets can be told to fail without a signal when nobody reads any more.
+static ssize_t write_to_pipe(int fd, const iovec *vectors, int n) {
+    sigset_t before;
+    TRY(sigprocmask_many(SIG_BLOCK, &before, SIGPIPE, -1));
+    const ssize_t written = writev(fd, vectors, n);
+    const int error = errno;
+    if (written < 0 && error == EPIPE && !sigismember(&before, SIGPIPE))
+        (void) pop_pending_signal(SIGPIPE);
+    (void) sigprocmask(SIG_SETMASK, &before, nullptr);
+    return written >= 0 ? written : comes_later(-error) ? 0 : -error;
+}
 
 ssize_t bus_write_vectors(cv_bus *bus, const iovec *vectors, size_t n, const int *fds, size_t n_fds) {
     if (!bus->prefer_writev) {
@@ -45,8 +58,7 @@ ssize_t bus_write_vectors(cv_bus *bus, const iovec *vectors, size_t n, const int
             return comes_later(-errno) ? 0 : -errno;
         bus->prefer_writev = true;
     }
-    const ssize_t written = writev(bus->output_fd, vectors, static_cast<int>(n));
-    return written >= 0 ? written : comes_later(-errno) ? 0 : -errno;
+    return write_to_pipe(bus->output_fd, vectors, static_cast<int>(n));
 }
 
 ssize_t bus_read_bytes(cv_bus *bus, void *to, size_t size, bool want_fds) {
@@ -105,6 +117,8 @@ static int prepare_vectors(cv_bus_message *m) {
     check(m->sealed);
     if (m->n_iovec > 0)
         return 0;
+    if (m->poisoned) // it failed before
+        return -ESTALE;
     struct iovec *vectors = m->iovec_fixed;
     if (m->n_body_parts >= ELEMENTSOF(m->iovec_fixed)) {
         vectors = allocate<struct iovec>(m->n_body_parts + 1);

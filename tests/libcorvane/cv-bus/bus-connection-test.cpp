@@ -7,11 +7,13 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <thread>
+#include <netinet/in.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/un.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -135,13 +137,15 @@ protected:
     PlainBus bus;
     OwnedFd peer;
 
-    void open(bool server, bool anonymous = false) {
+    void open(bool server, bool anonymous = false, bool of_broker = false) {
         int ends[2];
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, ends), 0);
         peer.reset(ends[0]);
         ASSERT_EQ(cv_bus_new(Out(bus)), 0);
         ASSERT_EQ(cv_bus_set_fd(bus.get(), ends[1], ends[1]), 0);
         ASSERT_EQ(cv_bus_set_anonymous(bus.get(), anonymous), 0);
+        ASSERT_EQ(cv_bus_set_bus_client(bus.get(), of_broker), 0);
+        ASSERT_EQ(cv_bus_set_method_call_timeout(bus.get(), of_broker ? 100 * USEC_PER_MSEC : 0), 0);
         if (server) {
             ASSERT_EQ(cv_bus_set_server(bus.get(), true, CV_ID128("0123456789abcdef0123456789abcdef")), 0);
         }
@@ -231,14 +235,101 @@ TEST_F(Dialogue, NothingWaitsUnseenBehindTheDialogue) {
     OwnedEvent loop;
     ASSERT_EQ(cv_event_new(Out(loop)), 0);
     ASSERT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), 0);
+    const size_t agreement = strlen("DATA\r\nOK 0123456789abcdef0123456789abcdef\r\n");
     std::string answers;
     char buffer[4096];
-    for (int i = 0; i < 20; ++i) {
+    for (int i = 0; i < 20 && answers.size() <= agreement; ++i) {
         ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
         const ssize_t n = read(peer.get(), buffer, sizeof buffer);
         answers.append(buffer, n > 0 ? static_cast<size_t>(n) : 0);
     }
-    EXPECT_GT(answers.size(), strlen("DATA\r\nOK 0123456789abcdef0123456789abcdef\r\n")); // and a reply
+    EXPECT_GT(answers.size(), agreement); // and a reply
+}
+
+// A broker that agrees to everything and then says nothing.
+TEST_F(Dialogue, OtherCallsEndWhileTheBrokerIsSilent) {
+    const char *agreement = "DATA\r\nOK 0123456789abcdef0123456789abcdef\r\nAGREE_UNIX_FD\r\n";
+    auto new_call = [&] {
+        OwnedMessage m;
+        EXPECT_EQ(cv_bus_message_new_method_call(bus.get(), Out(m), "a.b", "/", "a.b", "C"), 0);
+        return m;
+    };
+    int ended = 0;
+    const cv_bus_message_handler fail = [](cv_bus_message *, void *userdata, cv_bus_error *) {
+        ++*static_cast<int *>(userdata);
+        return -EBUSY;
+    };
+    open(false, false, true);
+    (void) say(agreement, 100);
+    ASSERT_EQ(bus->state, BUS_HELLO);
+    ASSERT_EQ(cv_bus_call_async(bus.get(), nullptr, new_call().get(), fail, &ended, 1), 1);
+    usleep(10);
+    EXPECT_EQ(cv_bus_process(bus.get(), nullptr), 1); // only a failing greeting ends the connection
+    EXPECT_EQ(ended, 1);
+
+    // To send a descriptor means to wait for the broker. A call that fails there has never begun.
+    const OwnedMessage m = new_call();
+    ASSERT_EQ(cv_bus_message_append(m.get(), "h", peer.get()), 1);
+    EXPECT_EQ(cv_bus_call_async(bus.get(), nullptr, m.get(), fail, &ended, 1), -ENOTCONN);
+    EXPECT_EQ(ended, 1);
+}
+
+TEST_F(Dialogue, DamagedMessagesDontHoldTheConnection) {
+    open(true);
+    (void) say(std::string(1, 0) + "AUTH EXTERNAL\r\nDATA\r\nBEGIN\r\n", 100);
+    ASSERT_EQ(cv_bus_is_ready(bus.get()), 1);
+    std::string damaged(16, 0); // a header without the serial
+    damaged[0] = 'l';
+    damaged[1] = damaged[3] = 1;
+    damaged += std::string(8, 0);
+    damaged[4] = 8; // of the body
+    ASSERT_EQ(write(peer.get(), (damaged + damaged).data(), 48), 48);
+    EXPECT_EQ(cv_bus_process(bus.get(), nullptr), 1);
+    int rest = 0;
+    ASSERT_EQ(ioctl(bus->input_fd, FIONREAD, &rest), 0);
+    EXPECT_EQ(rest, 24); // for the next turn
+    EXPECT_EQ(cv_bus_process(bus.get(), nullptr), 1);
+    EXPECT_EQ(cv_bus_process(bus.get(), nullptr), 0);
+}
+
+TEST(BusSocket, APipeWithoutAReaderIsOnlyAnError) {
+    OwnedFdPair in, out;
+    ASSERT_EQ(pipe2(in.fds, O_CLOEXEC), 0);
+    ASSERT_EQ(pipe2(out.fds, O_CLOEXEC), 0);
+    out.close(0);
+    PlainBus bus;
+    ASSERT_EQ(cv_bus_new(Out(bus)), 0);
+    ASSERT_EQ(cv_bus_set_fd(bus.get(), in.release(0), out.release(1)), 0);
+    EXPECT_EQ(cv_bus_start(bus.get()), -EPIPE);
+}
+
+// The last address has failed, so there is no descriptor that could wake the loop.
+TEST(BusSocket, TheLoopHearsThatNobodyAnswers) {
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t size = sizeof address;
+    const OwnedFd deaf(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(bind(deaf.get(), reinterpret_cast<sockaddr *>(&address), size), 0);
+    ASSERT_EQ(getsockname(deaf.get(), reinterpret_cast<sockaddr *>(&address), &size), 0);
+
+    OwnedEvent loop;
+    PlainBus bus;
+    ASSERT_EQ(cv_event_new(Out(loop)), 0);
+    ASSERT_EQ(cv_bus_new(Out(bus)), 0);
+    ASSERT_EQ(cv_bus_set_address(bus.get(), ("tcp:host=127.0.0.1,port=" + std::to_string(ntohs(address.sin_port))).c_str()), 0);
+    ASSERT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), 0);
+    ASSERT_GE(cv_bus_start(bus.get()), 0);
+    std::string seen;
+    const cv_bus_message_handler note = [](cv_bus_message *m, void *userdata, cv_bus_error *) {
+        const cv_bus_error *error = cv_bus_message_get_error(m);
+        *static_cast<std::string *>(userdata) += std::string(error ? error->message : cv_bus_message_get_member(m)) + ";";
+        return 0;
+    };
+    ASSERT_EQ(cv_bus_call_method_async(bus.get(), nullptr, nullptr, "/", "a.b", "C", note, &seen, nullptr), 1);
+    ASSERT_EQ(cv_bus_add_filter(bus.get(), nullptr, note, &seen), 0);
+    for (int i = 0; i < 10; ++i)
+        ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
+    EXPECT_EQ(seen, "Connection terminated;Disconnected;");
+    EXPECT_EQ(bus->state, BUS_CLOSED);
 }
 
 TEST(BusSocket, WaitsForASocketThatAppears) {
@@ -280,8 +371,15 @@ TEST(BusSocket, TalksToAProgram) {
     EXPECT_EQ(bus_ensure_running(bus.get()), 1);
     const pid_t program = bus->busexec_pid;
     EXPECT_GT(program, 0);
-    for (int i = 0; i < 200 && text_of_file(folder.path("heard")).empty(); ++i)
-        usleep(10000);
+    auto hears = [&](const char *text) {
+        for (int i = 0; i < 200; ++i, usleep(10000))
+            if (text_of_file(folder.path("heard")).find(text) != std::string::npos)
+                return true;
+        return false;
+    };
+    EXPECT_TRUE(hears("BEGIN"));
+    ASSERT_EQ(cv_bus_emit_signal(bus.get(), "/", "a.b", "Later", nullptr), 1);
+    EXPECT_TRUE(hears("Later")); // it waits for more, as programs do on their standard input
     bus.reset();
     EXPECT_EQ(kill(program, 0), -1); // it ended with the connection
     EXPECT_EQ(text_of_file(folder.path("heard")).substr(1, 13), "AUTH EXTERNAL");
@@ -524,6 +622,36 @@ TEST(BusFilters, MayChangeWhileTheyRun) {
     EXPECT_EQ(results, "it's broken;Unknown object '/'.;");
 }
 
+TEST(BusConnection, MayLoseItsLastReferenceAnywhere) {
+    // The last one is that of a message which also waits in the connection's queue.
+    BusPair pair;
+    OwnedMessage m;
+    ASSERT_EQ(cv_bus_message_new_signal(pair.client.get(), Out(m), "/", "a.b", "C"), 0);
+    ASSERT_EQ(cv_bus_message_seal(m.get(), 1, 0), 0);
+    ASSERT_EQ(cv_bus_enqueue_for_read(pair.client.get(), m.get()), 0);
+    cv_bus_unref(pair.client.release());
+    m.reset();
+
+    // Or it goes in a handler that the loop runs.
+    BusPair other;
+    OwnedEvent loop;
+    ASSERT_EQ(cv_event_new(Out(loop)), 0);
+    static cv_bus *owned;
+    owned = other.server.release();
+    ASSERT_EQ(cv_bus_attach_event(owned, loop.get(), 0), 0);
+    ASSERT_EQ(cv_bus_add_filter(owned, nullptr,
+                                [](cv_bus_message *, void *, cv_bus_error *) {
+                                    owned = cv_bus_unref(owned);
+                                    return 1;
+                                },
+                                nullptr),
+              0);
+    ASSERT_EQ(cv_bus_emit_signal(other.client.get(), "/", "a.b", "C", nullptr), 1);
+    for (int i = 0; i < 10 && owned; ++i)
+        ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
+    EXPECT_EQ(owned, nullptr);
+}
+
 TEST(BusConnection, BelongsToItsProcessAndItsSlots) {
     BusPair pair;
     run_in_child([&] {
@@ -560,6 +688,21 @@ TEST(BusConnection, StandardPeerInterface) {
     pair.settle();
     EXPECT_EQ(results.substr(0, 3), "ok;");
     EXPECT_NE(results.find("Unknown method 'Other' on interface 'org.freedesktop.DBus.Peer'."), std::string::npos);
+
+    // A machine without an id answers with an error and stays on the bus.
+    run_isolated({.namespaces = CLONE_NEWNS, .writable = {"/etc"}}, [] {
+        (void) unlink("/etc/machine-id");
+        std::thread([] { // each thread remembers the id
+            BusPair bare;
+            std::string result;
+            ASSERT_EQ(cv_bus_call_method_async(bare.client.get(), nullptr, nullptr, "/", "org.freedesktop.DBus.Peer",
+                                               "GetMachineId", note_result, &result, nullptr),
+                      1);
+            EXPECT_TRUE(bare.settle());
+            EXPECT_NE(result, "ok;");
+            EXPECT_NE(result, "");
+        }).join();
+    });
 }
 
 } // namespace

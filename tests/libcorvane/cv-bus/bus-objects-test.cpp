@@ -159,6 +159,17 @@ TEST_F(Objects, Properties) {
     EXPECT_EQ(ask("/door", PROPERTIES, "GetAll", "s", "org.freedesktop.DBus.Peer"), "ARRAY \"{sv}\" { };");
     EXPECT_EQ(ask("/door", PROPERTIES, "GetAll", "s", "x.Window"), "UnknownInterface");
 
+    // A damaged value is the caller's fault, and nobody else's.
+    OwnedMessage m;
+    ASSERT_EQ(cv_bus_message_new_method_call(pair.client.get(), Out(m), nullptr, "/door", PROPERTIES, "Set"), 0);
+    ASSERT_EQ(cv_bus_message_append(m.get(), "ssv", "x.Door", "Name", "s", "side"), 1);
+    ASSERT_EQ(cv_bus_message_seal(m.get(), 1000, 0), 0);
+    std::string bytes = wire_form(m.get());
+    bytes[bytes.rfind(std::string("\1s\0", 3)) + 1] = '!';
+    ASSERT_EQ(write(pair.client->output_fd, bytes.data(), bytes.size()), static_cast<ssize_t>(bytes.size()));
+    EXPECT_TRUE(pair.settle());
+    EXPECT_STREQ(door.name, "back");
+
     // The message's descriptor goes away with it; the object's stays.
     const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
     EXPECT_EQ(ask("/door", PROPERTIES, "Set", "ssv", "x.Door", "Fd", "h", null), "");
@@ -348,6 +359,41 @@ TEST_F(Objects, PrivilegedMembersAskWhoCalls) {
     EXPECT_EQ(ask("/door", "x.Lock", "Lock"), "AccessDenied");
     bus->trusted = true;
     EXPECT_NE(ask("/door", "x.Lock", "Lock"), "AccessDenied");
+}
+
+TEST_F(Objects, PrivilegeRestsOnCapabilitiesWhereTheyAreKnown) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can be several users";
+    enum Known { HAS, LACKS, UNKNOWN };
+    const struct {
+        uid_t own, sender;
+        Known capability;
+        int asked, verdict;
+    } cases[] = {
+        {0, 0, HAS, 21, 1},      {0, 0, LACKS, 21, 0},    {0, 0, UNKNOWN, 21, 1},    {0, 7, HAS, 21, 1},
+        {0, 7, UNKNOWN, 21, 0},  {7, 7, LACKS, 21, 1},    {7, 0, LACKS, 21, 1},      {7, 8, LACKS, 21, 0},
+        {7, 7, UNKNOWN, 21, 1},  {7, 0, UNKNOWN, 21, 1},  {7, 8, UNKNOWN, 21, 0},    {0, 0, LACKS, -1, 1},
+        {0, 7, HAS, -1, 0},
+    };
+    OwnedMessage call;
+    ASSERT_EQ(cv_bus_message_new_method_call(bus, Out(call), nullptr, "/", "a.b", "C"), 0);
+    ASSERT_EQ(cv_bus_message_seal(call.get(), 1, 0), 0);
+    for (const auto &[own, sender, capability, asked, verdict] : cases) {
+        uint32_t sets[8]{};
+        sets[4] = capability == HAS ? 1u << 21 : 0; // the effective set
+        cv_bus_creds &creds = call->creds;
+        creds.mask = capability == UNKNOWN ? 0 : CV_BUS_CREDS_UID | CV_BUS_CREDS_EUID | CV_BUS_CREDS_EFFECTIVE_CAPS;
+        creds.uid = creds.euid = bus->ucred.uid = sender;
+        creds.capability = sets;
+        ASSERT_EQ(setresuid(own, 0, 0), 0);
+        EXPECT_EQ(cv_bus_query_sender_privilege(call.get(), asked), verdict)
+            << own << " " << sender << " " << capability << " " << asked;
+        ASSERT_EQ(setresuid(0, 0, 0), 0);
+        creds.augmented = CV_BUS_CREDS_EUID; // read from /proc: no ground for a decision
+        EXPECT_EQ(cv_bus_query_sender_privilege(call.get(), -1), creds.mask ? -EPERM : sender == 0) << sender;
+        creds.augmented = 0;
+    }
+    call->creds.capability = nullptr;
 }
 
 } // namespace
