@@ -14,6 +14,7 @@
 #include "core/manager/emergency-actions.h"
 #include "core/units/unit-dependency-atoms.h"
 #include "fundamental/api.h"
+#include "fundamental/check.h"
 #include "libcorvane/cv-bus/cv-bus.h"
 #include "shared/install/unit-enablement.h"
 
@@ -348,6 +349,13 @@ DECLARE_NAMES(collect_mode, CollectMode);
 int log_unit_internal(const Unit *u, int level, int error, const char *file, int line, const char *func,
                       const char *format, ...) __attribute__((format(printf, 7, 8)));
 CV_API_END
+
+// The whole object of a unit whose type the caller knows: as<Service>(u). Another type ends the process.
+template <typename Type> Type *as(Unit *u) {
+    check(!u || u->type == Type::unit_type);
+    return reinterpret_cast<Type *>(u);
+}
+template <typename Type> const Type *as(const Unit *u) { return as<Type>(const_cast<Unit *>(u)); }
 
 inline const UnitVTable *UNIT_VTABLE(const Unit *u) { return unit_vtable[u->type]; }
 inline bool UNIT_HAS_CGROUP_CONTEXT(const Unit *u) { return UNIT_VTABLE(u)->cgroup_context_offset > 0; }

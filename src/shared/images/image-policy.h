@@ -1,9 +1,11 @@
 #pragma once
 // What the partitions of a disk image may look like before the image is used.
 #include "fundamental/api.h"
+#include "shared/config/config-files.h"
 
 struct ImagePolicy;
 
 CV_API_BEGIN
 int image_policy_to_string(const ImagePolicy *policy, bool simplify, char **ret);
+CONFIG_PARSER(config_parse_image_policy); // ImagePolicy *
 CV_API_END

@@ -1,0 +1,61 @@
+#pragma once
+// A path unit starts another unit when something happens to a file or directory.
+#include "basic/time/rate-limit.h"
+#include "core/units/unit.h"
+#include "libcorvane/cv-event/event-loop.h"
+
+enum PathType : int {
+    PATH_EXISTS,
+    PATH_EXISTS_GLOB,
+    PATH_DIRECTORY_NOT_EMPTY,
+    PATH_CHANGED,
+    PATH_MODIFIED,
+    _PATH_TYPE_MAX,
+    _PATH_TYPE_INVALID = -EINVAL,
+};
+enum PathResult : int {
+    PATH_SUCCESS,
+    PATH_FAILURE_RESOURCES,
+    PATH_FAILURE_START_LIMIT_HIT,
+    PATH_FAILURE_UNIT_START_LIMIT_HIT,
+    PATH_FAILURE_TRIGGER_LIMIT_HIT,
+    _PATH_RESULT_MAX,
+    _PATH_RESULT_INVALID = -EINVAL,
+};
+
+// One condition and its watches on the path and all directories above it.
+struct PathSpec {
+    Unit *unit;
+    char *path; // simplified
+    PathType type;
+    int inotify_fd; // -EBADF: not watching
+    cv_event_source *event_source;
+    int primary_wd; // of the full path
+    bool previous_exists;
+    ListLinks<PathSpec> spec;
+};
+
+struct Path {
+    static constexpr UnitType unit_type = UNIT_PATH;
+    Unit meta;
+
+    PathSpec *specs; // the newest first
+    PathState state, deserialized_state;
+    bool make_directory;
+    mode_t directory_mode;
+    PathResult result;
+    RateLimit trigger_limit; // USEC_INFINITY, UINT_MAX: unset
+    cv_event_source *trigger_notify_event_source;
+};
+
+CV_API_BEGIN
+int path_spec_watch(PathSpec *s, cv_event_io_handler handler);
+void path_spec_unwatch(PathSpec *s);
+// 1: something happened to the path itself.
+int path_spec_fd_event(PathSpec *s, uint32_t events);
+void path_spec_done(PathSpec *s);
+void path_free_specs(Path *p);
+
+DECLARE_NAMES(path_type, PathType);
+DECLARE_NAMES(path_result, PathResult);
+CV_API_END

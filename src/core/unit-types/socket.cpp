@@ -1,0 +1,46 @@
+#include "core/unit-types/socket.h"
+
+#include "basic/numbers/number-parse.h"
+
+static constexpr NameTable<SocketExecCommand, _SOCKET_EXEC_COMMAND_MAX> commands{{
+    {SOCKET_EXEC_START_PRE, "ExecStartPre"},
+    {SOCKET_EXEC_START_CHOWN, "ExecStartChown"},
+    {SOCKET_EXEC_START_POST, "ExecStartPost"},
+    {SOCKET_EXEC_STOP_PRE, "ExecStopPre"},
+    {SOCKET_EXEC_STOP_POST, "ExecStopPost"},
+}};
+DEFINE_NAMES(socket_exec_command, SocketExecCommand, commands);
+
+static constexpr NameTable<SocketResult, _SOCKET_RESULT_MAX> results{{
+    {SOCKET_SUCCESS, "success"},
+    {SOCKET_FAILURE_RESOURCES, "resources"},
+    {SOCKET_FAILURE_TIMEOUT, "timeout"},
+    {SOCKET_FAILURE_EXIT_CODE, "exit-code"},
+    {SOCKET_FAILURE_SIGNAL, "signal"},
+    {SOCKET_FAILURE_CORE_DUMP, "core-dump"},
+    {SOCKET_FAILURE_START_LIMIT_HIT, "start-limit-hit"},
+    {SOCKET_FAILURE_TRIGGER_LIMIT_HIT, "trigger-limit-hit"},
+    {SOCKET_FAILURE_SERVICE_START_LIMIT_HIT, "service-start-limit-hit"},
+}};
+DEFINE_NAMES(socket_result, SocketResult, results);
+
+static constexpr NameTable<SocketTimestamping, _SOCKET_TIMESTAMPING_MAX> precisions{{
+    {SOCKET_TIMESTAMPING_OFF, "off"},
+    {SOCKET_TIMESTAMPING_US, "us"},
+    {SOCKET_TIMESTAMPING_NS, "ns"},
+}};
+DEFINE_NAMES(socket_timestamping, SocketTimestamping, precisions);
+
+SocketTimestamping socket_timestamping_from_string_harder(const char *text) {
+    if (!text)
+        return _SOCKET_TIMESTAMPING_INVALID;
+    const SocketTimestamping precision = socket_timestamping_from_string(text);
+    if (precision >= 0)
+        return precision;
+    if (streq(text, "nsec"))
+        return SOCKET_TIMESTAMPING_NS;
+    if (streq_any(text, "usec", "\u00b5s", "\u03bcs"))
+        return SOCKET_TIMESTAMPING_US;
+    const int on = parse_boolean(text);
+    return on < 0 ? _SOCKET_TIMESTAMPING_INVALID : on ? SOCKET_TIMESTAMPING_NS : SOCKET_TIMESTAMPING_OFF;
+}

@@ -1,0 +1,63 @@
+#pragma once
+// An area that the kernel swaps memory to.
+#include "basic/process/process-reference.h"
+#include "core/control-groups/cgroup-settings.h"
+#include "core/execution/execution-records.h"
+#include "core/execution/kill-settings.h"
+#include "core/units/unit.h"
+
+enum SwapExecCommand : int {
+    SWAP_EXEC_ACTIVATE,
+    SWAP_EXEC_DEACTIVATE,
+    _SWAP_EXEC_COMMAND_MAX,
+    _SWAP_EXEC_COMMAND_INVALID = -EINVAL,
+};
+enum SwapResult : int {
+    SWAP_SUCCESS,
+    SWAP_FAILURE_RESOURCES,
+    SWAP_FAILURE_TIMEOUT,
+    SWAP_FAILURE_EXIT_CODE,
+    SWAP_FAILURE_SIGNAL,
+    SWAP_FAILURE_CORE_DUMP,
+    SWAP_FAILURE_START_LIMIT_HIT,
+    _SWAP_RESULT_MAX,
+    _SWAP_RESULT_INVALID = -EINVAL,
+};
+
+struct SwapParameters {
+    char *what, *options;
+    int priority;
+    bool priority_set;
+};
+
+struct Swap {
+    static constexpr UnitType unit_type = UNIT_SWAP;
+    Unit meta;
+
+    char *what, *devnode; // what may be a link to the device node
+    SwapParameters parameters_proc_swaps, parameters_fragment;
+    bool from_proc_swaps, from_fragment;
+    bool is_active, just_activated; // as the last reading of the swap table found it
+
+    SwapResult result, clean_result;
+    usec_t timeout_usec;
+
+    ExecCommand exec_command[_SWAP_EXEC_COMMAND_MAX];
+    ExecContext exec_context;
+    KillContext kill_context;
+    CGroupContext cgroup_context;
+    ExecRuntime *exec_runtime;
+
+    SwapState state, deserialized_state;
+    ExecCommand *control_command; // an item of exec_command
+    SwapExecCommand control_command_id;
+    PidRef control_pid;
+    cv_event_source *timer_event_source;
+
+    ListLinks<Swap> same_devnode;
+};
+
+CV_API_BEGIN
+DECLARE_NAMES(swap_exec_command, SwapExecCommand);
+DECLARE_NAMES(swap_result, SwapResult);
+CV_API_END
