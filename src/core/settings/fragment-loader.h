@@ -1,13 +1,8 @@
 #pragma once
-// Reads a unit's own file, and all settings that unit files know.
+// Reads a unit's own file, which names the unit and all its settings.
 #include "core/units/unit.h"
-#include "shared/config/config-files.h"
 
 CV_API_BEGIN
-// The unit stays a stub when it has no file.
+// The unit stays a stub when it has no file. -ENOEXEC: a setting forbids that the unit starts.
 int unit_load_fragment(Unit *u);
-// Settings by "Section.Key"; NULL for an unknown one.
-const ConfigPerfItem *load_fragment_gperf_lookup(const char *key, size_t length);
-extern const char load_fragment_gperf_nulstr[]; // every key
-void unit_dump_config_items(FILE *f);
 CV_API_END
