@@ -11,6 +11,9 @@ enum CGroupUnified : int {
     _CGROUP_UNIFIED_INVALID = -EINVAL,
 };
 
+// The hierarchy in which the service manager keeps its groups, whichever that is here.
+constexpr char MANAGER_HIERARCHY[] = "_corvane";
+
 CV_API_BEGIN
 // What a thread found out first holds until it asks with flush.
 int cg_unified_cached(bool flush);

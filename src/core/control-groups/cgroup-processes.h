@@ -9,6 +9,7 @@ int unit_search_main_pid(Unit *u, PidRef *ret);
 int unit_watch_all_pids(Unit *u);
 int unit_synthesize_cgroup_empty_event(Unit *u);
 void unit_add_to_cgroup_empty_queue(Unit *u);
+void unit_remove_from_cgroup_empty_queue(Unit *u);
 int manager_notify_cgroup_empty(Manager *m, const char *path);
 int on_cgroup_empty_event(cv_event_source *s, void *manager);
 

@@ -13,8 +13,6 @@
 #include "basic/text/word-split.h"
 #include "fundamental/result.h"
 
-static constexpr char MANAGER_HIERARCHY[] = "_corvane";
-
 namespace {
 
 struct Window {
