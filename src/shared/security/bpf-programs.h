@@ -1,17 +1,22 @@
 #pragma once
-// Small programs that the kernel runs for a control group: made of instructions, attached to the group's directory,
-// and handed on to the next manager program.
+// Small programs that the kernel runs for a control group: made of instructions, attached to the group's
+// directory, and handed on to the next manager program.
 #include "basic/containers/hash-containers.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 #include "fundamental/ownership.h"
 
 #include <linux/bpf.h>
+#include <stdarg.h>
 #include <stdint.h>
 #include <stdio.h>
 
 struct bpf_link;
+struct bpf_map;
+struct bpf_object_skeleton;
 struct FDSet;
+
+typedef int (*libbpf_print_function)(int level, const char *format, va_list arguments);
 
 struct BPFProgram {
     int kernel_fd; // once it is valid, the instructions stay as they are
@@ -48,8 +53,36 @@ int bpf_program_serialize_attachment_set(FILE *f, FDSet *fds, const char *key, S
 int bpf_program_deserialize_attachment(const char *v, FDSet *fds, BPFProgram **program);
 int bpf_program_deserialize_attachment_set(const char *v, FDSet *fds, Set **programs);
 
-// Links hold what the optional library attached.
+// The functions of the optional library, which checks and loads programs that were compiled: NULL until it is
+// open. The first two pairs are the same work in its newer and its older version.
+extern int (*sym_bpf_map_create)(bpf_map_type type, const char *name, uint32_t key_size, uint32_t value_size,
+                                 uint32_t max_entries, const struct bpf_map_create_opts *opts);
+extern int (*sym_libbpf_probe_bpf_prog_type)(bpf_prog_type type, const void *opts);
+extern int (*sym_bpf_create_map)(bpf_map_type type, int key_size, int value_size, int max_entries,
+                                 uint32_t flags);
+extern bool (*sym_bpf_probe_prog_type)(bpf_prog_type type, uint32_t ifindex);
+extern int (*sym_bpf_link__destroy)(bpf_link *link);
+extern int (*sym_bpf_link__fd)(const bpf_link *link);
+extern int (*sym_bpf_map__fd)(const bpf_map *map);
+extern const char *(*sym_bpf_map__name)(const bpf_map *map);
+extern int (*sym_bpf_map__set_max_entries)(bpf_map *map, uint32_t max_entries);
+extern int (*sym_bpf_map_update_elem)(int fd, const void *key, const void *value, uint64_t flags);
+extern int (*sym_bpf_map_delete_elem)(int fd, const void *key);
+extern int (*sym_bpf_map__set_inner_map_fd)(bpf_map *map, int fd);
+extern int (*sym_bpf_object__open_skeleton)(bpf_object_skeleton *skeleton,
+                                            const struct bpf_object_open_opts *opts);
+extern int (*sym_bpf_object__load_skeleton)(bpf_object_skeleton *skeleton);
+extern int (*sym_bpf_object__attach_skeleton)(bpf_object_skeleton *skeleton);
+extern void (*sym_bpf_object__detach_skeleton)(bpf_object_skeleton *skeleton);
+extern void (*sym_bpf_object__destroy_skeleton)(bpf_object_skeleton *skeleton);
+extern bpf_link *(*sym_bpf_program__attach_cgroup)(const struct bpf_program *program, int cgroup_fd);
+extern bpf_link *(*sym_bpf_program__attach_lsm)(const struct bpf_program *program);
+extern const char *(*sym_bpf_program__name)(const struct bpf_program *program);
+extern libbpf_print_function (*sym_libbpf_set_print)(libbpf_print_function print);
+extern long (*sym_libbpf_get_error)(const void *object);
+
 int dlopen_bpf();
+// Links hold what the optional library attached.
 bool bpf_can_link_program(struct bpf_program *prog);
 int bpf_serialize_link(FILE *f, FDSet *fds, const char *key, bpf_link *link);
 bpf_link *bpf_link_free(bpf_link *link);
