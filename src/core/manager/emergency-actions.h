@@ -1,6 +1,7 @@
 #pragma once
 // What the manager does when a unit ends or something goes wrong: from starting a target to switching off at
 // once.
+#include "basic/system/system-facts.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
@@ -39,4 +40,6 @@ CV_FLAGS(EmergencyActionFlags);
 
 CV_API_BEGIN
 DECLARE_NAMES(emergency_action, EmergencyAction);
+// -EOPNOTSUPP: the action is for the system's manager alone.
+int parse_emergency_action(const char *value, RuntimeScope scope, EmergencyAction *ret);
 CV_API_END

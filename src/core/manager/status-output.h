@@ -10,6 +10,7 @@ enum StatusType : int {
 };
 
 CV_API_BEGIN
+int parse_show_status(const char *text, ShowStatus *ret);
 void manager_status_printf(Manager *m, StatusType type, const char *status, const char *format, ...)
     __attribute__((format(printf, 4, 5)));
 void manager_ref_console(Manager *m);
