@@ -11,6 +11,7 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
+#include "shared/security/bpf-instructions.h"
 
 #include <fnmatch.h>
 #include <optional>
@@ -23,26 +24,10 @@
 
 namespace {
 
-enum Register : uint8_t { Result = 0, Scratch = 1, Context = 1, Type = 2, Access = 3, Major = 4, Minor = 5 };
+using namespace bpf;
+constexpr Register Context = r1, Scratch = r1, Type = r2, Access = r3, Major = r4, Minor = r5;
 
-constexpr int16_t TO_THE_END = 4096; // becomes the distance once that is known
-
-constexpr bpf_insn load(Register to, int16_t offset) {
-    return {BPF_LDX | BPF_W | BPF_MEM, to, Context, offset, 0};
-}
-constexpr bpf_insn compute(uint8_t operation, Register to, int32_t value) {
-    return {static_cast<uint8_t>(BPF_ALU | operation | BPF_K), to, 0, 0, value};
-}
-constexpr bpf_insn copy(Register to, Register from) { return {BPF_ALU | BPF_MOV | BPF_X, to, from, 0, 0}; }
-constexpr bpf_insn set_result(int32_t value) { return {BPF_ALU64 | BPF_MOV | BPF_K, Result, 0, 0, value}; }
-constexpr bpf_insn skip_unless_equal(Register a, Register b, int16_t distance) {
-    return {BPF_JMP | BPF_JNE | BPF_X, a, b, distance, 0};
-}
-constexpr bpf_insn skip_unless(Register a, int32_t value, int16_t distance) {
-    return {BPF_JMP | BPF_JNE | BPF_K, a, 0, distance, value};
-}
-constexpr bpf_insn jump(int16_t distance) { return {BPF_JMP | BPF_JA, 0, 0, distance, 0}; }
-constexpr bpf_insn leave() { return {BPF_JMP | BPF_EXIT, 0, 0, 0, 0}; }
+constexpr int TO_THE_END = 4096; // becomes the distance once that is known
 
 // A device, all devices of a driver, or all of a type.
 struct Rule {
@@ -62,20 +47,20 @@ template <size_t n> int extend(BPFProgram *program, const bpf_insn (&instruction
 int add_instructions(BPFProgram *program, const Rule &rule) {
     if (!program)
         return 0;
-    const int16_t tests = static_cast<int16_t>(1 + rule.major.has_value() + rule.minor.has_value());
+    const int tests = 1 + rule.major.has_value() + rule.minor.has_value();
     bpf_insn block[7];
     size_t n = 0;
     if (rule.permissions != _CGROUP_DEVICE_PERMISSIONS_ALL) {
-        block[n++] = copy(Scratch, Access);
-        block[n++] = compute(BPF_AND, Scratch, rule.permissions);
-        block[n++] = skip_unless_equal(Scratch, Access, static_cast<int16_t>(tests + 1)); // it asks for more
+        block[n++] = move32(Scratch, Access);
+        block[n++] = and32(Scratch, rule.permissions);
+        block[n++] = jump_unless(Scratch, Access, tests + 1); // it asks for more
     }
-    int16_t left = tests;
-    block[n++] = skip_unless(Type, rule.type == 'c' ? BPF_DEVCG_DEV_CHAR : BPF_DEVCG_DEV_BLOCK, left--);
+    int left = tests;
+    block[n++] = jump_unless(Type, rule.type == 'c' ? BPF_DEVCG_DEV_CHAR : BPF_DEVCG_DEV_BLOCK, left--);
     if (rule.major)
-        block[n++] = skip_unless(Major, static_cast<int32_t>(*rule.major), left--);
+        block[n++] = jump_unless(Major, static_cast<int32_t>(*rule.major), left--);
     if (rule.minor)
-        block[n++] = skip_unless(Minor, static_cast<int32_t>(*rule.minor), left--);
+        block[n++] = jump_unless(Minor, static_cast<int32_t>(*rule.minor), left--);
     block[n++] = jump(TO_THE_END);
     return extend(program, block, n);
 }
@@ -138,12 +123,12 @@ int allow_drivers(BPFProgram *program, const char *cgroup_path, const char *patt
 
 int bpf_devices_cgroup_init(BPFProgram **ret, CGroupDevicePolicy policy, bool allow_list) {
     static constexpr bpf_insn read_request[] = {
-        load(Type, offsetof(bpf_cgroup_dev_ctx, access_type)),
-        compute(BPF_AND, Type, 0xFFFF),
-        load(Access, offsetof(bpf_cgroup_dev_ctx, access_type)),
-        compute(BPF_RSH, Access, 16),
-        load(Major, offsetof(bpf_cgroup_dev_ctx, major)),
-        load(Minor, offsetof(bpf_cgroup_dev_ctx, minor)),
+        load32(Type, Context, offsetof(bpf_cgroup_dev_ctx, access_type)),
+        and32(Type, 0xFFFF),
+        load32(Access, Context, offsetof(bpf_cgroup_dev_ctx, access_type)),
+        shift_right32(Access, 16),
+        load32(Major, Context, offsetof(bpf_cgroup_dev_ctx, major)),
+        load32(Minor, Context, offsetof(bpf_cgroup_dev_ctx, minor)),
     };
     check(ret);
     if (policy == CGROUP_DEVICE_POLICY_AUTO && !allow_list)
@@ -212,13 +197,13 @@ int bpf_devices_apply_policy(BPFProgram **prog, CGroupDevicePolicy policy, bool 
     if (BPFProgram *program = *prog) {
         const bool deny_everything = policy == CGROUP_DEVICE_POLICY_STRICT && !allow_list;
         if (!deny_everything) {
-            TRY(extend(program, {set_result(0), jump(1)}));
+            TRY(extend(program, {set(r0, 0), jump(1)}));
             for (size_t i = 0; i < program->n_instructions; i++)
                 if (bpf_insn &insn = program->instructions[i];
                     insn.code == (BPF_JMP | BPF_JA) && insn.off == TO_THE_END)
                     insn.off = static_cast<int16_t>(program->n_instructions - i - 1);
         }
-        TRY(extend(program, {set_result(!deny_everything), leave()}));
+        TRY(extend(program, {set(r0, !deny_everything), leave()}));
 
         OwnedString path;
         int r = cg_get_path(MANAGER_HIERARCHY, cgroup_path, nullptr, Out(path));
@@ -250,7 +235,7 @@ static int probe_device_programs() {
         log_debug("Not running with unified cgroups, BPF device control is not supported.");
         return 0;
     }
-    static constexpr bpf_insn trivial[] = {set_result(1), leave()};
+    static constexpr bpf_insn trivial[] = {set(r0, 1), leave()};
     OwnedBPFProgram program;
     r = bpf_program_new(BPF_PROG_TYPE_CGROUP_DEVICE, "cv_devices", Out(program));
     if (r < 0)
