@@ -1,6 +1,8 @@
 #include "core/unit-types/socket.h"
 
+#include "basic/io/descriptor.h"
 #include "basic/numbers/number-parse.h"
+#include "libcorvane/cv-event/event-loop.h"
 
 static constexpr NameTable<SocketExecCommand, _SOCKET_EXEC_COMMAND_MAX> commands{{
     {SOCKET_EXEC_START_PRE, "ExecStartPre"},
@@ -43,4 +45,22 @@ SocketTimestamping socket_timestamping_from_string_harder(const char *text) {
         return SOCKET_TIMESTAMPING_US;
     const int on = parse_boolean(text);
     return on < 0 ? _SOCKET_TIMESTAMPING_INVALID : on ? SOCKET_TIMESTAMPING_NS : SOCKET_TIMESTAMPING_OFF;
+}
+
+SocketPort *socket_port_free(SocketPort *p) {
+    if (!p)
+        return nullptr;
+    cv_event_source_disable_unref(p->event_source);
+    close_many_and_free(p->auxiliary_fds, p->n_auxiliary_fds);
+    safe_close(p->fd);
+    free(p->path);
+    free(p);
+    return nullptr;
+}
+
+void socket_free_ports(Socket *s) {
+    while (SocketPort *p = s->ports) {
+        list_remove<&SocketPort::port>(s->ports, p);
+        socket_port_free(p);
+    }
 }

@@ -16,3 +16,11 @@ static constexpr NameTable<TimerResult, _TIMER_RESULT_MAX> results{{
     {TIMER_FAILURE_START_LIMIT_HIT, "start-limit-hit"},
 }};
 DEFINE_NAMES(timer_result, TimerResult, results);
+
+void timer_free_values(Timer *t) {
+    while (TimerValue *value = t->values) {
+        list_remove<&TimerValue::value_links>(t->values, value);
+        calendar_spec_free(value->calendar_spec);
+        free(value);
+    }
+}
