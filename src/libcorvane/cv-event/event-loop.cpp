@@ -73,7 +73,7 @@ static cv_event *event_free(cv_event *e) {
     safe_close(e->watchdog_fd);
     for (int i = 0; i < 5; i++)
         free_clock_data(clock_at(e, i));
-    prioq_free(e->pending);
+    free(e->pending.entries);
     prioq_free(e->prepare);
     prioq_free(e->exit);
     free(e->signal_sources);
@@ -105,7 +105,6 @@ int cv_event_new(cv_event **ret) {
     e->origin_id = present_origin();
     OwnedEvent owned(e);
 
-    TRY(prioq_ensure_allocated(&e->pending, pending_prioq_compare));
     e->epoll_fd = epoll_create1(EPOLL_CLOEXEC);
     if (e->epoll_fd < 0)
         return -errno;
@@ -222,7 +221,7 @@ void source_disconnect(cv_event_source *s) {
     if (source_kind(s).disconnect)
         source_kind(s).disconnect(s);
     if (s->pending)
-        prioq_remove(e->pending, s, &s->pending_index);
+        e->pending.remove(s);
     if (s->prepare)
         prioq_remove(e->prepare, s, &s->prepare_index);
     if (s->ratelimited)
@@ -249,7 +248,7 @@ cv_event_source *source_free(cv_event_source *s) {
 
 void event_source_pp_prioq_reshuffle(cv_event_source *s) {
     if (s->pending)
-        prioq_reshuffle(s->event->pending, s, &s->pending_index);
+        event_source_sort_pending(s);
     if (s->prepare)
         prioq_reshuffle(s->event->prepare, s, &s->prepare_index);
 }

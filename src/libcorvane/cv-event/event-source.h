@@ -8,7 +8,7 @@
 #include "basic/time/time-values.h"
 #include "fundamental/check.h"
 #include "libcorvane/cv-event/event-loop.h"
-#include "libcorvane/cv-event/moment-queue.h"
+#include "libcorvane/cv-event/ranked-queue.h"
 
 #include <sys/inotify.h>
 #include <sys/signalfd.h>
@@ -167,13 +167,22 @@ struct PressureSource : cv_event_source {
     ListLinks<PressureSource> to_write;
 };
 
+// What runs first: the most urgent, and of equally urgent sources the one that became pending in the earliest turn.
+struct Urgency {
+    int64_t priority;
+    uint64_t iteration;
+    bool operator<(const Urgency &other) const {
+        return priority != other.priority ? priority < other.priority : iteration < other.iteration;
+    }
+};
+
 // All timers of one clock share one descriptor, armed for a moment that suits as many of them as possible.
 struct ClockData {
     WakeupType wakeup;
     int fd;
     // By the first and by the last moment at which each source may fire.
-    MomentQueue<cv_event_source, &cv_event_source::earliest_index> earliest;
-    MomentQueue<cv_event_source, &cv_event_source::latest_index> latest;
+    RankedQueue<cv_event_source, &cv_event_source::earliest_index, usec_t> earliest;
+    RankedQueue<cv_event_source, &cv_event_source::latest_index, usec_t> latest;
     usec_t next;              // what the descriptor is armed for
     bool needs_rearm;
 };
@@ -181,7 +190,8 @@ struct ClockData {
 struct cv_event {
     uint32_t n_ref;
     int epoll_fd, watchdog_fd;
-    Prioq *pending, *prepare;
+    RankedQueue<cv_event_source, &cv_event_source::pending_index, Urgency> pending; // those that are offline rest
+    Prioq *prepare;
     ClockData realtime, boottime, monotonic, realtime_alarm, boottime_alarm;
     usec_t perturbation;
 
@@ -262,7 +272,7 @@ int hand_over(NewSource &source, cv_event_source **ret);
 // event-turn
 int source_set_pending(cv_event_source *s, bool pending);
 int event_source_leave_ratelimit(cv_event_source *s, bool run_callback);
-int pending_prioq_compare(const void *a, const void *b);
+void event_source_sort_pending(cv_event_source *s);
 int prepare_prioq_compare(const void *a, const void *b);
 void event_enable_profiling(cv_event *e);
 

@@ -72,16 +72,27 @@ int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock) {
     return 0;
 }
 
+static void sort_by_window(cv_event_source *s, ClockData *d) {
+    const Window window = window_of(s);
+    if (window.earliest == USEC_INFINITY) {
+        d->earliest.rest(s);
+        d->latest.rest(s);
+    } else {
+        d->earliest.sort(s, window.earliest);
+        d->latest.sort(s, window.latest);
+    }
+    d->needs_rearm = true;
+}
+
 int event_source_time_prioq_put(cv_event_source *s, ClockData *d) {
     check(EVENT_SOURCE_USES_TIME_PRIOQ(s->type));
-    const Window window = window_of(s);
-    TRY(d->earliest.put(s, window.earliest));
-    const int r = d->latest.put(s, window.latest);
+    TRY(d->earliest.put(s));
+    const int r = d->latest.put(s);
     if (r < 0) {
         d->earliest.remove(s);
         return r;
     }
-    d->needs_rearm = true;
+    sort_by_window(s, d);
     return 0;
 }
 
@@ -93,12 +104,8 @@ void event_source_time_prioq_remove(cv_event_source *s, ClockData *d) {
 
 void event_source_time_prioq_reshuffle(cv_event_source *s) {
     ClockData *d = s->ratelimited ? &s->event->monotonic : event_get_clock_data(s->event, s->type);
-    if (!d)
-        return;
-    const Window window = window_of(s);
-    d->earliest.move(s, window.earliest);
-    d->latest.move(s, window.latest);
-    d->needs_rearm = true;
+    if (d)
+        sort_by_window(s, d);
 }
 
 // An offset within the minute that differs between machines and is the same for all loops of one.
@@ -146,7 +153,8 @@ int event_arm_timer(cv_event *e, ClockData *d) {
         return 0;
     d->needs_rearm = false;
 
-    const usec_t next = sleep_between(e, d->earliest.first().moment, d->latest.first().moment);
+    const auto *earliest = d->earliest.first();
+    const usec_t next = earliest ? sleep_between(e, earliest->rank, d->latest.first()->rank) : USEC_INFINITY;
     if (next == d->next || d->fd < 0)
         return 0;
     TRY(arm_timerfd(d->fd, next));
@@ -171,19 +179,17 @@ int flush_timer(int fd, uint32_t events, ClockData *d) {
 }
 
 int process_timer(cv_event *e, ClockData *d, clockid_t clock) {
-    if (d->earliest.first().moment == USEC_INFINITY)
-        return 0;
-    const usec_t time = time_of_turn(e, clock);
     bool callback_ran = false;
-    for (;;) {
-        const auto [moment, s] = d->earliest.first();
-        if (moment > time)
-            return callback_ran;
+    while (const auto *first = d->earliest.first()) {
+        if (first->rank > time_of_turn(e, clock))
+            break;
+        cv_event_source *s = first->item;
         if (s->ratelimited)
             callback_ran = TRY(event_source_leave_ratelimit(s, true)) > 0 || callback_ran;
         else
             TRY(source_set_pending(s, true));
     }
+    return callback_ran;
 }
 
 const SourceKind time_kind = {

@@ -18,25 +18,19 @@
 constexpr usec_t PROFILE_INTERVAL = 5 * USEC_PER_SEC;
 constexpr usec_t LONGEST_CERTAINTY = USEC_PER_MSEC;
 
-static int compare_standing(const cv_event_source *x, const cv_event_source *y) {
-    if ((x->enabled == CV_EVENT_OFF) != (y->enabled == CV_EVENT_OFF))
-        return x->enabled == CV_EVENT_OFF ? 1 : -1;
-    return static_cast<int>(x->ratelimited) - static_cast<int>(y->ratelimited);
-}
-
-int pending_prioq_compare(const void *a, const void *b) {
-    const auto *x = static_cast<const cv_event_source *>(a), *y = static_cast<const cv_event_source *>(b);
-    if (const int order = compare_standing(x, y))
-        return order;
-    if (const int order = compare_values(x->priority, y->priority))
-        return order;
-    return compare_values(x->pending_iteration, y->pending_iteration);
+void event_source_sort_pending(cv_event_source *s) {
+    if (event_source_is_online(s))
+        s->event->pending.sort(s, {s->priority, s->pending_iteration});
+    else
+        s->event->pending.rest(s);
 }
 
 int prepare_prioq_compare(const void *a, const void *b) {
     const auto *x = static_cast<const cv_event_source *>(a), *y = static_cast<const cv_event_source *>(b);
-    if (const int order = compare_standing(x, y))
-        return order;
+    if ((x->enabled == CV_EVENT_OFF) != (y->enabled == CV_EVENT_OFF))
+        return x->enabled == CV_EVENT_OFF ? 1 : -1;
+    if (x->ratelimited != y->ratelimited)
+        return x->ratelimited ? 1 : -1;
     // Those that this turn hasn't prepared yet come first.
     if (const int order = compare_values(x->prepare_iteration, y->prepare_iteration))
         return order;
@@ -50,13 +44,14 @@ int source_set_pending(cv_event_source *s, bool pending) {
     s->pending = pending;
     if (pending) {
         s->pending_iteration = s->event->iteration;
-        const int r = prioq_put(s->event->pending, s, &s->pending_index);
+        const int r = s->event->pending.put(s);
         if (r < 0) {
             s->pending = false;
             return r;
         }
+        event_source_sort_pending(s);
     } else {
-        prioq_remove(s->event->pending, s, &s->pending_index);
+        s->event->pending.remove(s);
     }
 
     if (EVENT_SOURCE_IS_TIME(s->type))
@@ -69,8 +64,8 @@ int source_set_pending(cv_event_source *s, bool pending) {
 }
 
 static cv_event_source *event_next_pending(const cv_event *e) {
-    auto *s = prioq_peek<cv_event_source>(e->pending);
-    return s && event_source_is_online(s) ? s : nullptr;
+    const auto *first = e->pending.first();
+    return first ? first->item : nullptr;
 }
 
 // What follows from the result of one of a source's callbacks. The source may be gone afterwards.
