@@ -1,5 +1,6 @@
 #include "tests/support/own-groups.h"
 
+#include "basic/cgroup/layout.h"
 #include "tests/support/isolated-case.h"
 
 #include <filesystem>
@@ -43,6 +44,7 @@ void run_in_own_groups(const std::function<void()> &body) {
             GTEST_SKIP() << "making a control group: " << strerror(errno);
         run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWCGROUP | CLONE_NEWPID, .empty = {"/sys"}}, [&] {
             ASSERT_TRUE(mount_groups()) << strerror(errno);
+            (void) cg_unified_cached(true); // an earlier case may have seen another layout
             body();
         });
         EXPECT_TRUE(move_here(ROOT));

@@ -35,5 +35,6 @@ struct Scope {
 };
 
 CV_API_BEGIN
+int scope_abandon(Scope *s); // its controller gives it up
 DECLARE_NAMES(scope_result, ScopeResult);
 CV_API_END

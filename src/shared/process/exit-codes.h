@@ -16,6 +16,9 @@ enum ExitStatusClass : unsigned {
 };
 CV_FLAGS(ExitStatusClass);
 
+// Those that programs of the manager end with.
+enum : int { EXIT_GROUP = 216, EXIT_USER = 217, EXIT_CGROUP = 219 };
+
 struct ExitStatusMapping {
     const char *name; // NULL for a code without a meaning
     ExitStatusClass status_class;

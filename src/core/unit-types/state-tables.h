@@ -1,0 +1,61 @@
+#pragma once
+// What all types of units do alike: changing and restoring their state.
+#include "basic/log/log.h"
+#include "core/bus/unit-signals.h"
+#include "core/units/unit-dependencies.h"
+#include "core/units/unit-states.h"
+#include "core/units/unit.h"
+#include "fundamental/check.h"
+
+// The object around a unit: Slice *s = to<Slice>(u).
+template <typename Type> Type *to(Unit *u) {
+    check(u && u->type == Type::unit_type);
+    return reinterpret_cast<Type *>(u);
+}
+
+// What each state of a type means to the rest of the manager.
+template <typename State, auto end> class StateTable {
+public:
+    struct Entry {
+        State state;
+        UnitActiveState active;
+    };
+    template <size_t count> consteval StateTable(const Entry (&entries)[count]) {
+        static_assert(count == end, "every state needs an entry");
+        for (const Entry &entry : entries)
+            active_[entry.state] = entry.active;
+    }
+    constexpr UnitActiveState active_state(State state) const { return active_[state]; }
+
+private:
+    UnitActiveState active_[end] = {};
+};
+
+template <typename Type, typename State, auto end>
+void change_state(Type *object, State state, const StateTable<State, end> &states, const char *(*name)(State),
+                  bool reload_success = true) {
+    const State old = object->state;
+    if (old != state)
+        bus_unit_send_pending_change_signal(&object->meta, false);
+    object->state = state;
+    if (old != state)
+        log_debug("%s changed %s -> %s", object->meta.id, name(old), name(state));
+    unit_notify(&object->meta, states.active_state(old), states.active_state(state), reload_success);
+}
+
+template <typename State> void read_state(const char *value, State *ret, State (*from_string)(const char *)) {
+    const State state = from_string(value);
+    if (state < 0)
+        log_debug("Failed to parse state value %s", value);
+    else
+        *ret = state;
+}
+
+// Everything that isn't needed to shut down goes before.
+inline int add_shutdown_dependencies(Unit *u) {
+    static constexpr char shutdown[] = "shutdown.target";
+    return unit_has_name(u, shutdown)
+               ? 0
+               : unit_add_two_dependencies_by_name(u, UNIT_BEFORE, UNIT_CONFLICTS, shutdown, true,
+                                                   UNIT_DEPENDENCY_DEFAULT);
+}

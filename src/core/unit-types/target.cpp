@@ -1,0 +1,92 @@
+#include "core/unit-types/target.h"
+
+#include "core/unit-types/state-tables.h"
+#include "core/units/implicit-dependencies.h"
+#include "core/units/unit-execution.h"
+#include "core/units/unit-loading.h"
+#include "fundamental/check.h"
+#include "fundamental/result.h"
+#include "shared/config/state-lines.h"
+
+static constexpr StateTable<TargetState, _TARGET_STATE_MAX> states{{
+    {TARGET_DEAD, UNIT_INACTIVE},
+    {TARGET_ACTIVE, UNIT_ACTIVE},
+}};
+
+static void set_state(Target *t, TargetState state) {
+    change_state(t, state, states, target_state_to_string);
+}
+
+// What the target brings comes before it, unless its file says otherwise.
+static int add_default_dependencies(Target *t) {
+    if (!t->meta.default_dependencies)
+        return 0;
+    OwnedBlock<Unit *> pulled_in;
+    const int n = TRY(unit_get_dependency_array(&t->meta, UNIT_ATOM_ORDER_TARGET_AFTER, Out(pulled_in)));
+    for (int i = 0; i < n; i++)
+        TRY(unit_add_default_target_dependency(pulled_in[i], &t->meta));
+    return add_shutdown_dependencies(&t->meta);
+}
+
+static int target_load(Unit *u) {
+    Target *t = to<Target>(u);
+    TRY(unit_load_fragment_and_dropin(u, true));
+    return u->load_state == UNIT_LOADED ? add_default_dependencies(t) : 0;
+}
+
+static int target_coldplug(Unit *u) {
+    Target *t = to<Target>(u);
+    check(t->state == TARGET_DEAD);
+    if (t->deserialized_state != t->state)
+        set_state(t, t->deserialized_state);
+    return 0;
+}
+
+static int target_start(Unit *u) {
+    Target *t = to<Target>(u);
+    check(t->state == TARGET_DEAD);
+    TRY(unit_acquire_invocation_id(u));
+    set_state(t, TARGET_ACTIVE);
+    return 1;
+}
+
+static int target_stop(Unit *u) {
+    Target *t = to<Target>(u);
+    check(t->state == TARGET_ACTIVE);
+    set_state(t, TARGET_DEAD);
+    return 1;
+}
+
+static void target_dump(Unit *u, FILE *f, const char *prefix) {
+    fprintf(f, "%sTarget State: %s\n", or_empty(prefix), target_state_to_string(to<Target>(u)->state));
+}
+
+static int target_serialize(Unit *u, FILE *f, FDSet *) {
+    (void) serialize_item(f, "state", target_state_to_string(to<Target>(u)->state));
+    return 0;
+}
+
+static int target_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
+    if (streq(key, "state"))
+        read_state(value, &to<Target>(u)->deserialized_state, target_state_from_string);
+    else
+        log_debug("Unknown serialization key '%s'", key);
+    return 0;
+}
+
+constinit const UnitVTable target_vtable = {
+    .object_size = sizeof(Target),
+    .sections = "Unit\0Target\0Install\0",
+    .load = target_load,
+    .coldplug = target_coldplug,
+    .dump = target_dump,
+    .start = target_start,
+    .stop = target_stop,
+    .serialize = target_serialize,
+    .deserialize_item = target_deserialize_item,
+    .active_state = [](Unit *u) { return states.active_state(to<Target>(u)->state); },
+    .sub_state_to_string = [](Unit *u) { return target_state_to_string(to<Target>(u)->state); },
+    .status_message_formats = {.finished_start_job = {[JOB_DONE] = "Reached target %s."},
+                               .finished_stop_job = {[JOB_DONE] = "Stopped target %s."}},
+    .can_fail = true,
+};
