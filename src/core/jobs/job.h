@@ -84,3 +84,8 @@ int job_compare_id(Job *const *a, Job *const *b);
 size_t sort_job_list(Job **list, size_t n);
 char *job_dbus_path(const Job *job);
 CV_API_END
+
+// A job that does nothing is in nobody's way.
+inline bool job_types_conflict(JobType a, JobType b) {
+    return a != JOB_NOP && b != JOB_NOP && job_type_lookup_merge(a, b) < 0;
+}

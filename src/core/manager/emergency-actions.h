@@ -42,4 +42,7 @@ CV_API_BEGIN
 DECLARE_NAMES(emergency_action, EmergencyAction);
 // -EOPNOTSUPP: the action is for the system's manager alone.
 int parse_emergency_action(const char *value, RuntimeScope scope, EmergencyAction *ret);
+// exit_status: -1 for none. The reason is for people.
+void emergency_action(Manager *m, EmergencyAction action, EmergencyActionFlags flags, const char *reboot_arg,
+                      int exit_status, const char *reason);
 CV_API_END

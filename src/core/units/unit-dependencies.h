@@ -4,6 +4,8 @@
 #include "core/manager/manager.h"
 #include "core/units/unit.h"
 
+#include <stdlib.h>
+
 enum UnitDependencyMask : unsigned {
     UNIT_DEPENDENCY_FILE = 1u << 0,
     UNIT_DEPENDENCY_IMPLICIT = 1u << 1,
@@ -81,5 +83,21 @@ private:
     UnitDependencyAtom atom_;
 };
 inline UnitsOverEdges units_over(const Unit *u, UnitDependencyAtom atom) { return {u, atom}; }
+
+// The same units as they are now: the edges may change meanwhile. Without memory for them it is empty and its
+// result is -ENOMEM.
+class UnitArray {
+public:
+    UnitArray(const Unit *u, UnitDependencyAtom atom) : size_(unit_get_dependency_array(u, atom, &units_)) {}
+    UnitArray(const UnitArray &) = delete;
+    ~UnitArray() { free(units_); }
+    Unit **begin() const { return units_; }
+    Unit **end() const { return units_ + (size_ > 0 ? size_ : 0); }
+    int result() const { return size_; }
+
+private:
+    Unit **units_ = nullptr;
+    int size_;
+};
 
 inline Unit *UNIT_GET_SLICE(const Unit *u) { return unit_has_dependency(u, UNIT_ATOM_IN_SLICE, nullptr); }

@@ -1,0 +1,406 @@
+// How a transaction becomes installed jobs: what isn't needed goes, cycles are broken, every unit keeps one job.
+#include "basic/log/log-records.h"
+#include "basic/terminal/terminal-output.h"
+#include "basic/text/text-edit.h"
+#include "core/jobs/job-life.h"
+#include "core/jobs/transaction.h"
+#include "core/manager/manager-jobs.h"
+#include "core/manager/system-watches.h"
+#include "core/units/unit-dependencies.h"
+#include "core/units/unit-messages.h"
+#include "core/units/unit-states.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-bus/bus-error.h"
+
+#include <initializer_list>
+#include <stdlib.h>
+
+static Job *after(const Job *j) { return j->transaction.next; }
+static const char *type_name(const Job *j) { return job_type_to_string(j->type); }
+
+// ---- What isn't needed ----
+
+static void mark_what_matters(Job *j, uint32_t generation) {
+    if (j->walk_generation == generation)
+        return;
+    j->walk_generation = generation;
+    j->matters_to_anchor = true;
+    for (const JobDependency *edge : each_in_list<&JobDependency::of_subject>(j->subject_list))
+        if (edge->matters)
+            mark_what_matters(edge->object, generation);
+}
+
+// Runs the scan until it finds nothing to delete: each deletion may take others along.
+template <typename Scan> static void repeat(Scan delete_one) {
+    while (delete_one())
+        ;
+}
+
+static bool does_harm(const Job *j) {
+    const bool stops = j->type == JOB_STOP &&
+                       IN_SET(unit_active_state(j->unit), UNIT_ACTIVE, UNIT_RELOADING, UNIT_ACTIVATING);
+    const bool changes = j->unit->job && job_types_conflict(j->type, j->unit->job->type);
+    if (stops)
+        log_unit_debug(j->unit, "%s/%s would stop a running service.", j->unit->id, type_name(j));
+    if (changes)
+        log_unit_debug(j->unit, "%s/%s would change existing job.", j->unit->id, type_name(j));
+    return stops || changes;
+}
+
+static bool delete_one_harmful_job(Transaction *tr) {
+    for (Job *head : values<Job>(tr->jobs))
+        for (Job *j : each_in_list<&Job::transaction>(head))
+            if (!j->matters_to_anchor && does_harm(j)) {
+                log_unit_debug(j->unit, "Deleting %s/%s to minimize impact.", j->unit->id, type_name(j));
+                transaction_delete_job(tr, j, true);
+                return true;
+            }
+    return false;
+}
+
+static bool is_redundant(const Transaction *tr, Job *head) {
+    const Job *there = head->unit->job;
+    for (const Job *j : each_in_list<&Job::transaction>(head))
+        if (j == tr->anchor_job || !job_type_is_redundant(j->type, unit_active_state(j->unit)) ||
+            (there && job_types_conflict(j->type, there->type)))
+            return false;
+    return true;
+}
+
+static bool delete_one_redundant_job(Transaction *tr) {
+    for (Job *head : values<Job>(tr->jobs))
+        if (is_redundant(tr, head)) {
+            transaction_delete_job(tr, head, false);
+            return true;
+        }
+    return false;
+}
+
+static bool delete_one_unwanted_job(Transaction *tr) {
+    for (Job *head : values<Job>(tr->jobs))
+        if (head != tr->anchor_job && !head->object_list) {
+            transaction_delete_job(tr, head, true);
+            return true;
+        }
+    return false;
+}
+
+// ---- Cycles in the order ----
+
+static bool unit_matters(Job *head) {
+    for (const Job *j : each_in_list<&Job::transaction>(head))
+        if (j->matters_to_anchor)
+            return true;
+    return false;
+}
+
+// The way back from the end of the walk to the job where the cycle closes.
+struct Cycle {
+    Job *closed_at, *last;
+    uint32_t generation;
+
+    Job *before(const Job *k) const {
+        const bool is_end = k == closed_at || k->walk_generation != generation || k->walk_from == k;
+        return is_end ? nullptr : k->walk_from;
+    }
+};
+
+static OwnedString unit_fields(const Cycle &cycle) {
+    const char *field = cycle.closed_at->manager->unit_log_field;
+    OwnedString all = format_text("%s", "");
+    for (const Job *k = cycle.last; k && all; k = cycle.before(k))
+        all = format_text("%s%s%s%s", all.get(), all[0] ? "\n" : "", field, k->unit->id);
+    return all;
+}
+
+static int break_cycle(Transaction *tr, const Cycle &cycle, cv_bus_error *e) {
+    const Job *j = cycle.closed_at;
+    const OwnedString all_fields = unit_fields(cycle);
+    const char *fields = all_fields ? all_fields.get() : "n/a";
+    const Job *dispensable = nullptr;
+    for (const Job *k = cycle.last; k; k = cycle.before(k)) {
+        log_struct(LOG_WARNING,
+                   LOG_MESSAGE("%s: Found %s on %s/%s", j->unit->id,
+                               k == cycle.last ? "ordering cycle" : "dependency", k->unit->id, type_name(k)),
+                   "%s", fields);
+        auto *head = hashmap_get<Job>(tr->jobs, k->unit);
+        if (!dispensable && head && !unit_matters(head))
+            dispensable = k;
+    }
+    if (!dispensable) {
+        log_struct(LOG_ERR,
+                   LOG_MESSAGE("%s: Unable to break cycle starting with %s/%s", j->unit->id, j->unit->id,
+                               type_name(j)),
+                   "%s", fields);
+        return cv_bus_error_setf(e, "org.freedesktop.corvane1.TransactionOrderIsCyclic",
+                                 "Transaction order is cyclic. See system logs for details.");
+    }
+
+    Unit *u = dispensable->unit;
+    log_struct(LOG_ERR,
+               LOG_MESSAGE("%s: Job %s/%s deleted to break ordering cycle starting with %s/%s", j->unit->id,
+                           u->id, type_name(dispensable), j->unit->id, type_name(j)),
+               "%s", fields);
+    OwnedString buffer;
+    const char *label = unit_status_string(u, Out(buffer));
+    unit_status_printf(u, STATUS_TYPE_NOTICE,
+                       log_get_show_color() ? ANSI_HIGHLIGHT_RED " SKIP " ANSI_NORMAL : " SKIP ",
+                       "Ordering cycle found, skipping %s", label);
+    while (auto *head = hashmap_get<Job>(tr->jobs, u))
+        transaction_delete_job(tr, head, true);
+    return -EAGAIN;
+}
+
+// Follows the jobs in the order in which they will run. -EAGAIN: a job went, and the order changed.
+static int verify_order(Transaction *tr, Job *j, Job *from, uint32_t generation, cv_bus_error *e) {
+    if (j->walk_generation == generation)
+        return j->walk_from ? break_cycle(tr, {j, from, generation}, e) : 0;
+    j->walk_from = from ? from : j;
+    j->walk_generation = generation;
+    for (const UnitDependencyAtom order : {UNIT_ATOM_BEFORE, UNIT_ATOM_AFTER})
+        for (const Unit *other : units_over(j->unit, order)) {
+            auto *next = hashmap_get<Job>(tr->jobs, other);
+            next = next ? next : other->job;
+            if (next && job_compare(j, next, order) < 0)
+                TRY(verify_order(tr, next, j, generation, e));
+        }
+    j->walk_from = nullptr;
+    return 0;
+}
+
+static int verify_whole_order(Transaction *tr, uint32_t generation, cv_bus_error *e) {
+    for (Job *head : values<Job>(tr->jobs))
+        TRY(verify_order(tr, head, nullptr, generation, e));
+    return 0;
+}
+
+// ---- One job for each unit ----
+
+static bool is_stopped_by_conflict(const Job *j) {
+    if (j->type == JOB_STOP)
+        for (const JobDependency *edge : each_in_list<&JobDependency::of_object>(j->object_list))
+            if (edge->conflicts)
+                return true;
+    return false;
+}
+
+// NULL: both are needed.
+static Job *choose_for_deletion(Job *j, Job *k) {
+    if (j->matters_to_anchor || k->matters_to_anchor)
+        return !j->matters_to_anchor ? j : !k->matters_to_anchor ? k : nullptr;
+    const bool j_conflicted = is_stopped_by_conflict(j), k_conflicted = is_stopped_by_conflict(k);
+    log_unit_debug(j->unit, "Looking at job %s/%s conflicted_by=%s", j->unit->id, type_name(j),
+                   yes_no(j_conflicted));
+    log_unit_debug(k->unit, "Looking at job %s/%s conflicted_by=%s", k->unit->id, type_name(k),
+                   yes_no(k_conflicted));
+    // A start wins over a stop, but not over one that another unit needs.
+    if (j->type == JOB_STOP)
+        return j_conflicted ? k : j;
+    if (k->type == JOB_STOP)
+        return k_conflicted ? j : k;
+    return j;
+}
+
+static int delete_one_unmergeable_job(Transaction *tr, Job *head) {
+    for (Job *j : each_in_list<&Job::transaction>(head))
+        for (Job *k : each_in_list<&Job::transaction>(after(j))) {
+            if (!job_types_conflict(j->type, k->type))
+                continue;
+            Job *chosen = choose_for_deletion(j, k);
+            if (!chosen)
+                return -ENOEXEC;
+            log_unit_debug(chosen->unit, "Fixing conflicting jobs %s/%s,%s/%s by deleting job %s/%s",
+                           j->unit->id, type_name(j), k->unit->id, type_name(k), chosen->unit->id,
+                           type_name(chosen));
+            transaction_delete_job(tr, chosen, true);
+            return 0;
+        }
+    return -EINVAL;
+}
+
+// Whoever asks for nothing to happen to a unit means it: the unit is at work on a reload already when others
+// hand the reload back to it.
+static int fold_type(JobType *type, const Job *k) {
+    if (*type == JOB_NOP || k->type == JOB_NOP) {
+        *type = JOB_NOP;
+        return 0;
+    }
+    return job_type_merge_and_collapse(type, k->type, k->unit);
+}
+
+// The first job that doesn't go with those before it, or NULL.
+static Job *fold_types(Job *head, JobType *ret) {
+    *ret = head->type;
+    for (Job *k : each_in_list<&Job::transaction>(after(head)))
+        if (fold_type(ret, k) < 0)
+            return k;
+    return nullptr;
+}
+
+// -EAGAIN: a job went.
+static int resolve_conflicts(Transaction *tr, cv_bus_error *e) {
+    for (Job *head : values<Job>(tr->jobs)) {
+        JobType type;
+        const Job *k = fold_types(head, &type);
+        if (!k)
+            continue;
+        if (delete_one_unmergeable_job(tr, head) >= 0)
+            return -EAGAIN;
+        return cv_bus_error_setf(e, "org.freedesktop.corvane1.TransactionJobsConflicting",
+                                 "Transaction contains conflicting jobs '%s' and '%s' for %s. Probably "
+                                 "contradicting requirement dependencies configured.",
+                                 job_type_to_string(type), type_name(k), k->unit->id);
+    }
+    return 0;
+}
+
+void transaction_merge_and_delete_job(Transaction *tr, Job *j, Job *other, JobType t) {
+    check(j->unit == other->unit);
+    check(!j->installed);
+    j->type = t;
+    j->state = JOB_WAITING;
+    j->irreversible = j->irreversible || other->irreversible;
+    j->matters_to_anchor = j->matters_to_anchor || other->matters_to_anchor;
+    while (JobDependency *edge = other->subject_list) {
+        list_remove<&JobDependency::of_subject>(other->subject_list, edge);
+        edge->subject = j;
+        list_prepend<&JobDependency::of_subject>(j->subject_list, edge);
+    }
+    while (JobDependency *edge = other->object_list) {
+        list_remove<&JobDependency::of_object>(other->object_list, edge);
+        edge->object = j;
+        list_prepend<&JobDependency::of_object>(j->object_list, edge);
+    }
+    transaction_delete_job(tr, other, true);
+}
+
+static void merge_jobs(Transaction *tr) {
+    for (Job *j : values<Job>(tr->jobs)) {
+        JobType type;
+        check(!fold_types(j, &type));
+        while (Job *k = after(j)) {
+            Job *kept = k == tr->anchor_job ? k : j;
+            transaction_merge_and_delete_job(tr, kept, kept == k ? j : k, type);
+            j = kept;
+        }
+    }
+}
+
+// ---- Installing ----
+
+static int refuse_destruction(const Transaction *tr, JobMode mode, cv_bus_error *e) {
+    for (const Job *j : values<Job>(tr->jobs)) {
+        const Job *there = j->unit->job;
+        if (there && (mode == JOB_FAIL || there->irreversible) && job_types_conflict(j->type, there->type))
+            return cv_bus_error_setf(e, "org.freedesktop.corvane1.TransactionIsDestructive",
+                                     "Transaction for %s/%s is destructive (%s has '%s' job queued, but '%s' "
+                                     "is included in transaction).",
+                                     tr->anchor_job->unit->id, type_name(tr->anchor_job), j->unit->id,
+                                     type_name(there), type_name(j));
+    }
+    return 0;
+}
+
+static int cancel_other_jobs(const Transaction *tr, Manager *m) {
+    const size_t n = hashmap_size(m->jobs);
+    if (n == 0)
+        return 0;
+    // The end of a job may make a trigger queue a new one, so the jobs are looked up again.
+    const Owned<uint32_t, free> ids(TRY_NEW(static_cast<uint32_t *>(calloc(n, sizeof(uint32_t)))));
+    size_t n_ids = 0;
+    for (const Job *j : values<Job>(m->jobs))
+        if (!j->unit->ignore_on_isolate && !hashmap_contains(tr->jobs, j->unit))
+            ids[n_ids++] = j->id;
+    for (size_t i = 0; i < n_ids; ++i)
+        if (Job *j = manager_get_job(m, ids[i]))
+            job_finish_and_invalidate(j, JOB_CANCELED, false, false);
+    return 0;
+}
+
+static int enter_ids(Transaction *tr, Manager *m) {
+    for (Job *j : values<Job>(tr->jobs)) {
+        const int r = hashmap_ensure_put(&m->jobs, nullptr, number_pointer(j->id), j);
+        if (r >= 0)
+            continue;
+        for (Job *entered : values<Job>(tr->jobs))
+            hashmap_remove_value(m->jobs, number_pointer(entered->id), entered);
+        return r;
+    }
+    return 0;
+}
+
+static void install(Transaction *tr, Manager *m, Job *j, JobMode mode, Set *affected_jobs) {
+    const bool is_anchor = j == tr->anchor_job;
+    transaction_unlink_job(tr, j, false);
+    Job *installed = job_install(j, mode == JOB_RESTART_DEPENDENCIES && is_anchor);
+    if (installed != j) {
+        if (is_anchor)
+            tr->anchor_job = installed;
+        hashmap_remove_value(m->jobs, number_pointer(j->id), j);
+        job_free(j);
+    }
+    job_add_to_run_queue(installed);
+    job_add_to_dbus_queue(installed);
+    (void) job_start_timer(installed, false);
+    job_shutdown_magic(installed);
+    if (affected_jobs)
+        (void) set_put(affected_jobs, installed);
+}
+
+static int apply(Transaction *tr, Manager *m, JobMode mode, Set *affected_jobs) {
+    if (IN_SET(mode, JOB_ISOLATE, JOB_FLUSH))
+        TRY(cancel_other_jobs(tr, m));
+    TRY(enter_ids(tr, m));
+    while (auto *j = hashmap_first<Job>(tr->jobs))
+        install(tr, m, j, mode, affected_jobs);
+    return 0;
+}
+
+int transaction_activate(Transaction *tr, Manager *m, JobMode mode, Set *affected_jobs, cv_bus_error *e) {
+    for (Job *j : values<Job>(m->jobs))
+        j->walk_generation = 0;
+    uint32_t generation = 1;
+    mark_what_matters(tr->anchor_job, generation);
+
+    const auto collect_garbage = [&] {
+        if (mode != JOB_ISOLATE) // its stops are wanted by nobody
+            repeat([&] { return delete_one_unwanted_job(tr); });
+    };
+    if (mode == JOB_FAIL)
+        repeat([&] { return delete_one_harmful_job(tr); });
+    repeat([&] { return delete_one_redundant_job(tr); });
+
+    int r;
+    do {
+        collect_garbage();
+        r = verify_whole_order(tr, ++generation, e);
+    } while (r == -EAGAIN);
+    if (r < 0) {
+        log_warning("Requested transaction contains an unfixable cyclic ordering dependency: %s",
+                    BusErrorText(e, r).text);
+        return r;
+    }
+
+    while ((r = resolve_conflicts(tr, e)) == -EAGAIN)
+        collect_garbage();
+    if (r < 0) {
+        log_warning("Requested transaction contains unmergeable jobs: %s", BusErrorText(e, r).text);
+        return r;
+    }
+    merge_jobs(tr);
+    repeat([&] { return delete_one_redundant_job(tr); });
+
+    r = refuse_destruction(tr, mode, e);
+    if (r < 0) {
+        log_notice("Requested transaction contradicts existing jobs: %s", BusErrorText(e, r).text);
+        return r;
+    }
+    r = apply(tr, m, mode, affected_jobs);
+    if (r < 0)
+        return log_warning_errno(r, "Failed to apply transaction: %m");
+
+    check(hashmap_isempty(tr->jobs));
+    if (!hashmap_isempty(m->jobs))
+        (void) manager_allocate_idle_pipe(m);
+    return 0;
+}
