@@ -258,6 +258,11 @@ Manager *manager_free(Manager *m);
 int manager_startup(Manager *m, FILE *serialization, FDSet *fds, const char *root);
 int manager_loop(Manager *m);
 
+int manager_get_effective_environment(Manager *m, char ***ret);
+// Connects to the journal and the message bus while their units run, and lets go of them otherwise.
+void manager_recheck_journal(Manager *m);
+void manager_recheck_dbus(Manager *m);
+
 DECLARE_NAMES(manager_objective, ManagerObjective);
 DECLARE_NAMES(manager_state, ManagerState);
 DECLARE_NAMES(manager_timestamp, ManagerTimestamp);
