@@ -182,13 +182,6 @@ static void pending_sources_changed(cv_event *e, InotifyData *d) {
         d->muted = muted;
 }
 
-bool event_has_buffered_inotify(const cv_event *e) {
-    for (const InotifyData *d : each_in_list<&InotifyData::buffered>(e->buffered_inotify))
-        if (!d->muted)
-            return true;
-    return false;
-}
-
 void inotify_source_pending_changed(cv_event_source *s) {
     InodeData *inode = as<InotifySource>(s)->inode;
     if (!inode)

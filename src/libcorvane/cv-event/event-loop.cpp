@@ -31,28 +31,16 @@ const char *source_type_name(EventSourceType type) {
     return type >= 0 && type < _SOURCE_EVENT_SOURCE_TYPE_MAX ? names[type] : nullptr;
 }
 
-// A fork inherits the loop's memory but not the right to change what it watches, so every call compares where
-// the loop was made.
-static uint64_t present_origin() {
-    static uint64_t process_seed = 0; // until the first call
-    uint64_t seed = __atomic_load_n(&process_seed, __ATOMIC_ACQUIRE);
-    if (seed == 0) {
-        uint64_t fresh;
-        random_bytes(&fresh, sizeof(fresh));
-        fresh |= 1;
-        if (__atomic_compare_exchange_n(&process_seed, &seed, fresh, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
-            seed = fresh;
-    }
-    return seed ^ static_cast<uint64_t>(getpid_cached());
+uint64_t event_origin_seed = 0;
+thread_local cv_event *default_event = nullptr;
+
+static void draw_origin_seed() {
+    if (__atomic_load_n(&event_origin_seed, __ATOMIC_ACQUIRE) != 0)
+        return;
+    uint64_t seed, unset = 0;
+    random_bytes(&seed, sizeof(seed));
+    __atomic_compare_exchange_n(&event_origin_seed, &unset, seed | 1, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
 }
-
-bool event_origin_changed(const cv_event *e) { return e && e->origin_id != present_origin(); }
-
-static thread_local cv_event *default_event = nullptr;
-
-cv_event *event_resolve(cv_event *e) { return e == CV_EVENT_DEFAULT ? default_event : e; }
-
-bool event_of_other_thread(const cv_event *e) { return e->default_slot && e->default_slot != &default_event; }
 
 static ClockData *clock_at(cv_event *e, int index) {
     ClockData *const clocks[] = {&e->realtime, &e->boottime, &e->monotonic, &e->realtime_alarm, &e->boottime_alarm};
@@ -102,7 +90,8 @@ int cv_event_new(cv_event **ret) {
     }
     e->perturbation = USEC_INFINITY;
     e->most_urgent = INT64_MAX;
-    e->origin_id = present_origin();
+    draw_origin_seed();
+    e->origin_id = event_origin_seed ^ static_cast<uint64_t>(getpid_cached());
     OwnedEvent owned(e);
 
     e->epoll_fd = epoll_create1(EPOLL_CLOEXEC);
@@ -399,18 +388,14 @@ int cv_event_source_get_enabled(cv_event_source *s, int *ret) {
     return s->enabled != CV_EVENT_OFF;
 }
 
-int cv_event_source_set_enabled(cv_event_source *s, int enabled) {
-    check_return(enabled == CV_EVENT_OFF || enabled == CV_EVENT_ON || enabled == CV_EVENT_ONESHOT, -EINVAL);
-    if (!s && enabled == CV_EVENT_OFF)
-        return 0;
-    check_return(s, -EINVAL);
-    check_origin(s->event);
-
-    if (!s->event || s->event->state == CV_EVENT_FINISHED)
-        return enabled == CV_EVENT_OFF ? 0 : -ESTALE;
+int source_switch(cv_event_source *s, int enabled) {
     if (s->enabled == enabled)
         return 0;
-
+    if (s->type == SOURCE_DEFER) { // stays pending, and neither the kernel nor a clock knows of it
+        s->enabled = enabled & 7;
+        event_source_pp_prioq_reshuffle(s);
+        return 0;
+    }
     if (enabled == CV_EVENT_OFF) {
         TRY(event_source_offline(s, enabled, s->ratelimited));
     } else if (s->enabled != CV_EVENT_OFF) {
@@ -424,6 +409,18 @@ int cv_event_source_set_enabled(cv_event_source *s, int enabled) {
     }
     event_source_pp_prioq_reshuffle(s);
     return 0;
+}
+
+int cv_event_source_set_enabled(cv_event_source *s, int enabled) {
+    check_return(enabled == CV_EVENT_OFF || enabled == CV_EVENT_ON || enabled == CV_EVENT_ONESHOT, -EINVAL);
+    if (!s && enabled == CV_EVENT_OFF)
+        return 0;
+    check_return(s, -EINVAL);
+    check_origin(s->event);
+
+    if (!s->event || s->event->state == CV_EVENT_FINISHED)
+        return enabled == CV_EVENT_OFF ? 0 : -ESTALE;
+    return source_switch(s, enabled);
 }
 
 int cv_event_source_get_pending(cv_event_source *s) {

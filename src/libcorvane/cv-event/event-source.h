@@ -4,6 +4,7 @@
 #include "basic/containers/linked-list.h"
 #include "basic/containers/priority-queue.h"
 #include "basic/io/descriptor.h"
+#include "basic/process/process-identity.h"
 #include "basic/time/rate-limit.h"
 #include "basic/time/time-values.h"
 #include "fundamental/check.h"
@@ -246,15 +247,39 @@ inline bool event_source_is_online(const cv_event_source *s) { return s->enabled
 inline const char *source_name(const cv_event_source *s) { return s->description ? s->description : "n/a"; }
 
 // The checks that public calls begin with.
-cv_event *event_resolve(cv_event *e);
-bool event_origin_changed(const cv_event *e); // also false for a source without a loop
-bool event_of_other_thread(const cv_event *e);  // some other thread's default loop
+extern uint64_t event_origin_seed; // random, set before there is a loop
+extern thread_local cv_event *default_event;
+
+inline cv_event *event_resolve(cv_event *e) { return e == CV_EVENT_DEFAULT ? default_event : e; }
+// A fork inherits the loop's memory but not the right to change what it watches, so every call compares where the loop
+// was made. A source without a loop may be used everywhere.
+inline bool event_origin_changed(const cv_event *e) {
+    return e && e->origin_id != (event_origin_seed ^ static_cast<uint64_t>(getpid_cached()));
+}
+// Some other thread's default loop.
+inline bool event_of_other_thread(const cv_event *e) { return e->default_slot && e->default_slot != &default_event; }
 #define check_loop(e)                                  \
     check_return(e, -EINVAL);                          \
     check_return((e = event_resolve(e)), -ENOPKG)
 #define check_origin(e) check_return(!event_origin_changed(e), -ECHILD)
 #define check_not_finished(e) check_return((e) && (e)->state != CV_EVENT_FINISHED, -ESTALE)
 #define check_kind(s, kind) check_return((s)->type == (kind), -EDOM)
+
+// Keeps a loop in memory for as long as a call of its own lasts, and costs next to nothing.
+class LoopInUse {
+public:
+    explicit LoopInUse(cv_event *e) : e_(e) { e->n_ref++; }
+    LoopInUse(const LoopInUse &) = delete;
+    ~LoopInUse() {
+        if (e_->n_ref > 1)
+            e_->n_ref--;
+        else
+            cv_event_unref(e_);
+    }
+
+private:
+    cv_event *e_;
+};
 
 // event-loop
 cv_event_source *source_new(cv_event *e, bool floating, EventSourceType type);
@@ -263,16 +288,23 @@ void source_disconnect(cv_event_source *s);
 int event_source_online(cv_event_source *s, int enabled, bool ratelimited);
 int event_source_offline(cv_event_source *s, int enabled, bool ratelimited);
 void event_source_pp_prioq_reshuffle(cv_event_source *s);
+int source_switch(cv_event_source *s, int enabled); // for a source of a loop that isn't finished
 int generic_exit_callback(cv_event_source *s, void *userdata);
 
 // A source under construction: freed again unless it is handed over.
 using NewSource = Owned<cv_event_source, source_free>;
 int hand_over(NewSource &source, cv_event_source **ret);
 
+inline void event_source_sort_pending(cv_event_source *s) {
+    if (event_source_is_online(s))
+        s->event->pending.sort(s, {s->priority, s->pending_iteration});
+    else
+        s->event->pending.rest(s);
+}
+
 // event-turn
 int source_set_pending(cv_event_source *s, bool pending);
 int event_source_leave_ratelimit(cv_event_source *s, bool run_callback);
-void event_source_sort_pending(cv_event_source *s);
 int prepare_prioq_compare(const void *a, const void *b);
 void event_enable_profiling(cv_event *e);
 
@@ -318,7 +350,12 @@ void inotify_source_pending_changed(cv_event_source *s);
 int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events, int64_t threshold);
 int process_inotify(cv_event *e);
 void event_close_inode_data_fds(cv_event *e);
-bool event_has_buffered_inotify(const cv_event *e);
+inline bool event_has_buffered_inotify(const cv_event *e) {
+    for (const InotifyData *d : each_in_list<&InotifyData::buffered>(e->buffered_inotify))
+        if (!d->muted)
+            return true;
+    return false;
+}
 
 // event-pressure
 int process_memory_pressure_writes(cv_event *e);

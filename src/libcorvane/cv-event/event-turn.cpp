@@ -16,14 +16,6 @@
 #include <unistd.h>
 
 constexpr usec_t PROFILE_INTERVAL = 5 * USEC_PER_SEC;
-constexpr usec_t LONGEST_CERTAINTY = USEC_PER_MSEC;
-
-void event_source_sort_pending(cv_event_source *s) {
-    if (event_source_is_online(s))
-        s->event->pending.sort(s, {s->priority, s->pending_iteration});
-    else
-        s->event->pending.rest(s);
-}
 
 int prepare_prioq_compare(const void *a, const void *b) {
     const auto *x = static_cast<const cv_event_source *>(a), *y = static_cast<const cv_event_source *>(b);
@@ -80,6 +72,10 @@ static void callback_returned(cv_event *e, cv_event_source *s, int r, const char
         source_free(s);
     else if (r < 0)
         check(cv_event_source_set_enabled(s, CV_EVENT_OFF) >= 0);
+}
+
+static bool has_ratelimit(const cv_event_source *s) {
+    return EVENT_SOURCE_CAN_RATE_LIMIT(s->type) && s->rate_limit.interval > 0 && s->rate_limit.burst > 0;
 }
 
 static int event_source_enter_ratelimited(cv_event_source *s) {
@@ -161,11 +157,12 @@ static int arm_clocks(cv_event *e) {
 }
 
 // What comes in now can't run before the next pending source when none is more urgent than that one: it found its place
-// in an earlier or in this turn. Then the kernel needn't be asked in every turn, only often enough for the loop's time.
+// in an earlier or in this turn. Then the kernel needn't be asked in every turn, only once for each tick of its coarse
+// clock, so that the loop's time goes on. Reading that clock takes a fraction of what the precise one does.
 static bool next_is_certain(const cv_event *e) {
     const cv_event_source *next = event_next_pending(e);
     return next && next->priority <= e->most_urgent && !e->need_process_child && !event_has_buffered_inotify(e) &&
-           usec_sub(now(CLOCK_MONOTONIC), e->timestamp.monotonic) < LONGEST_CERTAINTY;
+           now(CLOCK_MONOTONIC_COARSE) <= e->timestamp.monotonic;
 }
 
 static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t timeout) {
@@ -329,8 +326,10 @@ static int prepare_turn(cv_event *e) {
         const int r = event_prepare_sources(e);
         e->state = CV_EVENT_INITIAL;
         TRY(r);
-        TRY(process_memory_pressure_writes(e));
-        event_close_inode_data_fds(e);
+        if (e->pressure_to_write)
+            TRY(process_memory_pressure_writes(e));
+        if (e->inodes_to_close)
+            event_close_inode_data_fds(e);
         if (next_is_certain(e)) {
             e->state = CV_EVENT_PENDING;
             return 1;
@@ -354,17 +353,17 @@ int cv_event_prepare(cv_event *e) {
     check_origin(e);
     check_not_finished(e);
     check_return(e->state == CV_EVENT_INITIAL, -EBUSY);
-    const OwnedEvent keep(cv_event_ref(e));
+    const LoopInUse keep(e);
     return prepare_turn(e);
 }
 
 static int source_dispatch(cv_event *e, cv_event_source *s) {
-    if (!ratelimit_below(&s->rate_limit)) {
+    if (has_ratelimit(s) && !ratelimit_below(&s->rate_limit)) {
         TRY(event_source_enter_ratelimited(s));
         return 1;
     }
     if (EVENT_SOURCE_IS_TIME(s->type) && s->enabled == CV_EVENT_ONESHOT)
-        TRY(cv_event_source_set_enabled(s, CV_EVENT_OFF)); // one move among the timers instead of two
+        TRY(source_switch(s, CV_EVENT_OFF)); // one move among the timers instead of two
     else if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
         TRY(source_set_pending(s, false));
     if (s->type != SOURCE_POST)
@@ -382,7 +381,7 @@ static int source_dispatch(cv_event *e, cv_event_source *s) {
     }
     if (r >= 0) {
         if (s->enabled == CV_EVENT_ONESHOT)
-            TRY(cv_event_source_set_enabled(s, CV_EVENT_OFF));
+            TRY(source_switch(s, CV_EVENT_OFF));
         s->dispatching = true;
         r = source_kind(s).call(s);
         s->dispatching = false;
@@ -421,7 +420,7 @@ int cv_event_dispatch(cv_event *e) {
     check_origin(e);
     check_not_finished(e);
     check_return(e->state == CV_EVENT_PENDING, -EBUSY);
-    const OwnedEvent keep(cv_event_ref(e));
+    const LoopInUse keep(e);
     return dispatch_turn(e);
 }
 
@@ -461,7 +460,7 @@ int cv_event_run(cv_event *e, uint64_t timeout_usec) {
     check_not_finished(e);
     check_return(e->state == CV_EVENT_INITIAL, -EBUSY);
     measure_delay(e);
-    const OwnedEvent keep(cv_event_ref(e));
+    const LoopInUse keep(e);
 
     int r = prepare_turn(e);
     if (r == 0)
@@ -478,7 +477,7 @@ int cv_event_loop(cv_event *e) {
     check_loop(e);
     check_origin(e);
     check_return(e->state == CV_EVENT_INITIAL, -EBUSY);
-    const OwnedEvent keep(cv_event_ref(e));
+    const LoopInUse keep(e);
     while (e->state != CV_EVENT_FINISHED)
         TRY(cv_event_run(e, UINT64_MAX));
     return e->exit_code;
@@ -543,10 +542,6 @@ int cv_event_source_set_ratelimit(cv_event_source *s, uint64_t interval_usec, un
     TRY(event_source_leave_ratelimit(s, false));
     s->rate_limit = {.interval = interval_usec, .burst = burst, .num = 0, .begin = 0};
     return 0;
-}
-
-static bool has_ratelimit(const cv_event_source *s) {
-    return EVENT_SOURCE_CAN_RATE_LIMIT(s->type) && s->rate_limit.interval > 0 && s->rate_limit.burst > 0;
 }
 
 int cv_event_source_get_ratelimit(cv_event_source *s, uint64_t *ret_interval_usec, unsigned *ret_burst) {

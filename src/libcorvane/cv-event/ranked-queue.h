@@ -30,7 +30,7 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
             store(item->*place, entries[active]);
             rise(active++, {rank, item});
         } else {
-            settle(item->*place, {rank, item});
+            replace(item->*place, {rank, item});
         }
     }
 
@@ -38,10 +38,10 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
         if (!contains(item) || item->*place >= active)
             return;
         const size_t i = item->*place;
-        const Entry last = entries[--active];
-        store(active, entries[i]);
+        const Entry last = entries[--active], leaving = entries[i];
         if (i != active)
-            settle(i, last);
+            replace(i, last);
+        store(active, leaving);
     }
 
     void remove(Item *item) {
@@ -58,6 +58,16 @@ private:
     void store(size_t i, const Entry &entry) {
         entries[i] = entry;
         entry.item->*place = static_cast<unsigned>(i);
+    }
+
+    // One of the same rank, as it is common, may stand there as well.
+    void replace(size_t i, const Entry &entry) {
+        if (entry.rank < entries[i].rank)
+            rise(i, entry);
+        else if (entries[i].rank < entry.rank)
+            settle(i, entry);
+        else
+            store(i, entry);
     }
 
     void rise(size_t i, const Entry &entry) {
@@ -77,6 +87,6 @@ private:
             store(i, entries[next]);
             i = next;
         }
-        rise(i, entry);
+        store(i, entry);
     }
 };
