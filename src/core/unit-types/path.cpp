@@ -1,16 +1,27 @@
 #include "core/unit-types/path.h"
 
-#include "basic/io/descriptor.h"
-#include "fundamental/check.h"
+#include "basic/files/directory-entries.h"
+#include "basic/log/log.h"
+#include "basic/text/path-patterns.h"
+#include "basic/text/paths.h"
+#include "basic/text/string-vector.h"
+#include "basic/text/text-edit.h"
+#include "basic/text/text-escape.h"
+#include "core/bus/unit-settings.h"
+#include "core/jobs/job-life.h"
+#include "core/manager/manager-jobs.h"
+#include "core/unit-types/state-tables.h"
+#include "core/units/implicit-dependencies.h"
+#include "core/units/unit-execution.h"
+#include "core/units/unit-loading.h"
+#include "core/units/unit-starting.h"
+#include "fundamental/result.h"
+#include "shared/config/state-lines.h"
+#include "shared/security/labelled-files.h"
 
-static constexpr NameTable<PathType, _PATH_TYPE_MAX> types{{
-    {PATH_EXISTS, "PathExists"},
-    {PATH_EXISTS_GLOB, "PathExistsGlob"},
-    {PATH_DIRECTORY_NOT_EMPTY, "DirectoryNotEmpty"},
-    {PATH_CHANGED, "PathChanged"},
-    {PATH_MODIFIED, "PathModified"},
-}};
-DEFINE_NAMES(path_type, PathType, types);
+#include <initializer_list>
+#include <limits.h>
+#include <unistd.h>
 
 static constexpr NameTable<PathResult, _PATH_RESULT_MAX> results{{
     {PATH_SUCCESS, "success"},
@@ -21,21 +32,462 @@ static constexpr NameTable<PathResult, _PATH_RESULT_MAX> results{{
 }};
 DEFINE_NAMES(path_result, PathResult, results);
 
-void path_spec_unwatch(PathSpec *s) {
-    s->event_source = cv_event_source_disable_unref(s->event_source);
-    s->inotify_fd = safe_close(s->inotify_fd);
+static constexpr StateTable<PathState, _PATH_STATE_MAX> states{{
+    {PATH_DEAD, UNIT_INACTIVE},
+    {PATH_WAITING, UNIT_ACTIVE},
+    {PATH_RUNNING, UNIT_ACTIVE},
+    {PATH_FAILED, UNIT_FAILED},
+}};
+
+static auto specs_of(const Path *p) { return each_in_list<&PathSpec::spec>(p->specs); }
+static Unit *triggered_unit(const Path *p) {
+    return unit_has_dependency(&p->meta, UNIT_ATOM_TRIGGERS, nullptr);
 }
 
-void path_spec_done(PathSpec *s) {
-    check(s->inotify_fd == -EBADF);
-    free(s->path);
+static void path_init(Unit *u) {
+    Path *p = as<Path>(u);
+    check(u->load_state == UNIT_STUB);
+    p->directory_mode = 0755;
+    p->trigger_limit = {.interval = USEC_INFINITY, .burst = UINT_MAX};
 }
 
-void path_free_specs(Path *p) {
-    while (PathSpec *s = p->specs) {
+static void path_done(Unit *u) {
+    Path *p = as<Path>(u);
+    p->trigger_notify_event_source = cv_event_source_disable_unref(p->trigger_notify_event_source);
+    path_free_specs(p);
+}
+
+// ---- Loading ----
+
+static int add_triggered_unit(Path *p) {
+    if (triggered_unit(p))
+        return 0;
+    Unit *service;
+    TRY(unit_load_related_unit(&p->meta, ".service", &service));
+    return unit_add_two_dependencies(&p->meta, UNIT_BEFORE, UNIT_TRIGGERS, service, true,
+                                     UNIT_DEPENDENCY_IMPLICIT);
+}
+
+static int add_default_dependencies(Unit *u) {
+    if (!u->default_dependencies)
+        return 0;
+    TRY(unit_add_dependency_by_name(u, UNIT_BEFORE, "paths.target", true, UNIT_DEPENDENCY_DEFAULT));
+    if (MANAGER_IS_SYSTEM(u->manager))
+        TRY(unit_add_two_dependencies_by_name(u, UNIT_AFTER, UNIT_REQUIRES, "sysinit.target", true,
+                                              UNIT_DEPENDENCY_DEFAULT));
+    return add_shutdown_dependencies(u);
+}
+
+static int path_load(Unit *u) {
+    Path *p = as<Path>(u);
+    check(u->load_state == UNIT_STUB);
+    TRY(unit_load_fragment_and_dropin(u, true));
+    if (u->load_state != UNIT_LOADED)
+        return 0;
+    if (p->trigger_limit.interval == USEC_INFINITY)
+        p->trigger_limit.interval = 2 * USEC_PER_SEC;
+    if (p->trigger_limit.burst == UINT_MAX)
+        p->trigger_limit.burst = 200;
+    TRY(add_triggered_unit(p));
+    for (const PathSpec *s : specs_of(p))
+        TRY(unit_require_mounts_for(u, s->path, UNIT_DEPENDENCY_FILE));
+    TRY(add_default_dependencies(u));
+    if (!p->specs)
+        return log_unit_error_errno(u, ENOEXEC, "Path unit lacks path setting. Refusing.");
+    return 0;
+}
+
+// ---- States ----
+
+static void unwatch_all(Path *p) {
+    for (PathSpec *s : specs_of(p))
         path_spec_unwatch(s);
-        list_remove<&PathSpec::spec>(p->specs, s);
-        path_spec_done(s);
-        free(s);
+}
+
+static void set_state(Path *p, PathState state) {
+    if (!IN_SET(state, PATH_WAITING, PATH_RUNNING))
+        unwatch_all(p);
+    change_state(p, state, states, path_state_to_string);
+}
+
+static void enter_dead(Path *p, PathResult result) {
+    set_state(p, finish_run(p, result, path_result_to_string) ? PATH_DEAD : PATH_FAILED);
+}
+
+static OwnedActivationDetails describe_trigger(Path *p, const char *trigger_path) {
+    OwnedActivationDetails details(activation_details_new(&p->meta));
+    if (details && trigger_path &&
+        !(reinterpret_cast<ActivationDetailsPath *>(details.get())->trigger_path_filename =
+              strdup(trigger_path)))
+        details.reset();
+    return details;
+}
+
+static void enter_running(Path *p, const char *trigger_path) {
+    Unit *u = &p->meta;
+    if (unit_stop_pending(u))
+        return;
+    if (!ratelimit_below(&p->trigger_limit)) {
+        log_unit_warning(u, "Trigger limit hit, refusing further activation.");
+        return enter_dead(p, PATH_FAILURE_TRIGGER_LIMIT_HIT);
+    }
+    Unit *triggered = triggered_unit(p);
+    if (!triggered) {
+        log_unit_error(u, "Unit to trigger vanished.");
+        return enter_dead(p, PATH_FAILURE_RESOURCES);
+    }
+    const OwnedActivationDetails details = describe_trigger(p, trigger_path);
+    if (!details) {
+        log_oom();
+        return enter_dead(p, PATH_FAILURE_RESOURCES);
+    }
+    BusError error;
+    Job *job;
+    const int r = manager_add_job(u->manager, JOB_START, triggered, JOB_REPLACE, nullptr, &error, &job);
+    if (r < 0) {
+        log_unit_warning(u, "Failed to queue unit startup job: %s", BusErrorText(&error, r).text);
+        return enter_dead(p, PATH_FAILURE_RESOURCES);
+    }
+    job_set_activation_details(job, details.get());
+    set_state(p, PATH_RUNNING);
+    unwatch_all(p);
+}
+
+// ---- Conditions ----
+
+enum CheckReason { AtStart, AfterEvent, AfterTheUnit };
+
+// A change counts only while somebody was watching.
+static bool has_changed(PathSpec *s, CheckReason reason) {
+    const bool exists = access(s->path, F_OK) >= 0, changed = exists != s->previous_exists;
+    s->previous_exists = exists;
+    return changed && reason == AfterEvent;
+}
+
+static bool condition_holds(PathSpec *s, CheckReason reason, OwnedString &ret_path) {
+    bool holds = false;
+    switch (s->type) {
+    case PATH_EXISTS:
+        holds = access(s->path, F_OK) >= 0;
+        break;
+    case PATH_EXISTS_GLOB:
+        return glob_first(s->path, Out(ret_path)) > 0;
+    case PATH_DIRECTORY_NOT_EMPTY: {
+        const int r = dir_is_empty_at(AT_FDCWD, s->path, true);
+        holds = !IN_SET(r, -ENOENT, -ENOTDIR) && r <= 0;
+        break;
+    }
+    default:
+        holds = has_changed(s, reason);
+    }
+    if (holds && !(ret_path = OwnedString(strdup(s->path))))
+        log_oom_debug();
+    return holds;
+}
+
+static bool is_triggered(Path *p, CheckReason reason) {
+    for (PathSpec *s : specs_of(p)) {
+        OwnedString path;
+        if (!condition_holds(s, reason, path))
+            continue;
+        log_unit_debug(&p->meta, "Got triggered.");
+        enter_running(p, path.get());
+        return true;
+    }
+    return false;
+}
+
+static int dispatch_io(cv_event_source *source, int fd, uint32_t events, void *spec);
+
+static void enter_waiting(Path *p, CheckReason reason) {
+    if (p->trigger_notify_event_source)
+        (void) cv_event_source_set_enabled(p->trigger_notify_event_source, CV_EVENT_OFF);
+    if (Unit *triggered = triggered_unit(p);
+        triggered && !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(triggered))) {
+        set_state(p, PATH_RUNNING);
+        return unwatch_all(p);
+    }
+    if (is_triggered(p, reason))
+        return;
+    for (PathSpec *s : specs_of(p)) {
+        const int r = path_spec_watch(s, dispatch_io);
+        if (r < 0) {
+            log_unit_warning_errno(&p->meta, r, "Failed to enter waiting state: %m");
+            return enter_dead(p, PATH_FAILURE_RESOURCES);
+        }
+    }
+    // Something may have come while the watches were being set.
+    if (!is_triggered(p, reason == AtStart ? AfterEvent : reason))
+        set_state(p, PATH_WAITING);
+}
+
+static int dispatch_io(cv_event_source *, int, uint32_t events, void *spec) {
+    PathSpec *s = static_cast<PathSpec *>(spec);
+    Path *p = as<Path>(s->unit);
+    if (!IN_SET(p->state, PATH_WAITING, PATH_RUNNING))
+        return 0;
+    const int r = path_spec_fd_event(s, events);
+    if (r < 0)
+        enter_dead(p, PATH_FAILURE_RESOURCES);
+    else if (r > 0)
+        enter_running(p, s->path);
+    else
+        enter_waiting(p, AfterEvent);
+    return 0;
+}
+
+// ---- The triggered unit ----
+
+static int on_deferred_notify(cv_event_source *source, void *path);
+
+// Jobs of the other unit are still being worked on, so the look at the conditions waits until the event loop
+// turns.
+static void defer_check(Path *p) {
+    Unit *u = &p->meta;
+    int r;
+    if (p->trigger_notify_event_source) {
+        r = cv_event_source_set_enabled(p->trigger_notify_event_source, CV_EVENT_ONESHOT);
+        if (r < 0)
+            log_unit_warning_errno(u, r, "Failed to enable event source for triggering notify: %m");
+    } else {
+        r = cv_event_add_defer(u->manager->event, &p->trigger_notify_event_source, on_deferred_notify, p);
+        if (r < 0)
+            log_unit_warning_errno(u, r, "Failed to allocate event source for triggering notify: %m");
+        else
+            (void) cv_event_source_set_description(p->trigger_notify_event_source, "path-trigger-notify");
+    }
+    if (r < 0)
+        enter_dead(p, PATH_FAILURE_RESOURCES);
+}
+
+static void notify(Path *p, Unit *other, bool deferred) {
+    check(!IN_SET(other->load_state, UNIT_STUB, UNIT_MERGED));
+    if (!IN_SET(p->state, PATH_WAITING, PATH_RUNNING))
+        return;
+    if (other->start_limit_hit)
+        return enter_dead(p, PATH_FAILURE_UNIT_START_LIMIT_HIT);
+    const bool is_over = UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(other));
+    if (other->job || is_over != (p->state == PATH_RUNNING))
+        return;
+    if (deferred)
+        return enter_waiting(p, AfterTheUnit);
+    log_unit_debug(&p->meta, "Got notified about unit %s.", is_over ? "deactivation" : "activation");
+    defer_check(p);
+}
+
+static int on_deferred_notify(cv_event_source *, void *path) {
+    Path *p = static_cast<Path *>(path);
+    if (Unit *triggered = triggered_unit(p))
+        notify(p, triggered, true);
+    else {
+        log_unit_error(&p->meta, "Unit to trigger vanished.");
+        enter_dead(p, PATH_FAILURE_RESOURCES);
+    }
+    return 0;
+}
+
+static void path_trigger_notify(Unit *u, Unit *other) { notify(as<Path>(u), other, false); }
+
+// ---- Starting and stopping ----
+
+static void make_directories(Path *p) {
+    for (const PathSpec *s : specs_of(p)) {
+        if (IN_SET(s->type, PATH_EXISTS, PATH_EXISTS_GLOB))
+            continue;
+        const int r = mkdir_p_label(s->path, p->directory_mode);
+        if (r < 0)
+            log_unit_warning_errno(&p->meta, r, "mkdir(%s) failed: %m", s->path);
     }
 }
+
+static int path_start(Unit *u) {
+    Path *p = as<Path>(u);
+    check(IN_SET(p->state, PATH_DEAD, PATH_FAILED));
+    TRY(unit_test_trigger_loaded(u));
+    TRY(unit_acquire_invocation_id(u));
+    if (p->make_directory)
+        make_directories(p);
+    p->result = PATH_SUCCESS;
+    enter_waiting(p, AtStart);
+    return 1;
+}
+
+static int path_stop(Unit *u) {
+    Path *p = as<Path>(u);
+    check(IN_SET(p->state, PATH_WAITING, PATH_RUNNING));
+    enter_dead(p, PATH_SUCCESS);
+    return 1;
+}
+
+static int path_can_start(Unit *u) {
+    const int r = unit_test_start_limit(u);
+    if (r < 0) {
+        enter_dead(as<Path>(u), PATH_FAILURE_START_LIMIT_HIT);
+        return r;
+    }
+    return 1;
+}
+
+static void path_reset_failed(Unit *u) {
+    Path *p = as<Path>(u);
+    if (p->state == PATH_FAILED)
+        set_state(p, PATH_DEAD);
+    p->result = PATH_SUCCESS;
+}
+
+// ---- Telling and restoring ----
+
+static int path_coldplug(Unit *u) {
+    Path *p = as<Path>(u);
+    check(p->state == PATH_DEAD);
+    if (IN_SET(p->deserialized_state, PATH_WAITING, PATH_RUNNING))
+        enter_waiting(p, AtStart);
+    else if (p->deserialized_state != p->state)
+        set_state(p, p->deserialized_state);
+    return 0;
+}
+
+static int path_serialize(Unit *u, FILE *f, FDSet *) {
+    const Path *p = as<Path>(u);
+    (void) serialize_item(f, "state", path_state_to_string(p->state));
+    (void) serialize_item(f, "result", path_result_to_string(p->result));
+    for (const PathSpec *s : specs_of(p)) {
+        const OwnedString escaped(cescape(s->path));
+        if (!escaped)
+            return log_oom();
+        (void) serialize_item_format(f, "path-spec", "%s %i %s", path_type_to_string(s->type),
+                                     s->previous_exists, escaped.get());
+    }
+    (void) serialize_ratelimit(f, "trigger-ratelimit", &p->trigger_limit);
+    return 0;
+}
+
+// "PathChanged 1 /some/path": whether it existed when somebody last looked.
+static void restore_spec(Path *p, const char *value) {
+    char name[32];
+    int existed, skip = 0;
+    if (sscanf(value, "%31s %i %n", name, &existed, &skip) < 2) {
+        log_unit_debug(&p->meta, "Failed to parse path-spec value: %s", value);
+        return;
+    }
+    const PathType type = path_type_from_string(name);
+    if (type < 0) {
+        log_unit_warning(&p->meta, "Unknown path type \"%s\", ignoring.", name);
+        return;
+    }
+    OwnedString path;
+    const ssize_t r =
+        cunescape_length_with_prefix(value + skip, strlen(value + skip), nullptr, UnescapeFlags{}, Out(path));
+    if (r < 0) {
+        log_unit_warning_errno(&p->meta, static_cast<int>(r), "Failed to unescape serialize path: %m");
+        return;
+    }
+    for (PathSpec *s : specs_of(p))
+        if (s->type == type && path_equal(s->path, path.get())) {
+            s->previous_exists = existed != 0;
+            return;
+        }
+}
+
+static int path_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
+    Path *p = as<Path>(u);
+    if (streq(key, "state"))
+        read_state(value, &p->deserialized_state, path_state_from_string);
+    else if (streq(key, "result")) {
+        const PathResult result = path_result_from_string(value);
+        if (result < 0)
+            log_unit_debug(u, "Failed to parse result value: %s", value);
+        else if (result != PATH_SUCCESS)
+            p->result = result;
+    } else if (streq(key, "path-spec"))
+        restore_spec(p, value);
+    else if (streq(key, "trigger-ratelimit"))
+        deserialize_ratelimit(&p->trigger_limit, key, value);
+    else
+        log_unit_debug(u, "Unknown serialization key: %s", key);
+    return 0;
+}
+
+static void path_dump(Unit *u, FILE *f, const char *prefix) {
+    const Path *p = as<Path>(u);
+    const Unit *triggered = triggered_unit(p);
+    prefix = or_empty(prefix);
+    fprintf(f,
+            "%sPath State: %s\n%sResult: %s\n%sUnit: %s\n%sMakeDirectory: %s\n%sDirectoryMode: %04o\n"
+            "%sTriggerLimitIntervalSec: %s\n%sTriggerLimitBurst: %u\n",
+            prefix, path_state_to_string(p->state), prefix, path_result_to_string(p->result), prefix,
+            triggered ? triggered->id : "n/a", prefix, yes_no(p->make_directory), prefix, p->directory_mode,
+            prefix, timespan_text(p->trigger_limit.interval).text, prefix, p->trigger_limit.burst);
+    for (const PathSpec *s : specs_of(p))
+        fprintf(f, "%s%s: %s\n", prefix, path_type_to_string(s->type), s->path);
+}
+
+// ---- What the started unit learns ----
+
+static const char *trigger_path(const ActivationDetails *details) {
+    check(details && details->trigger_unit_type == UNIT_PATH);
+    return reinterpret_cast<const ActivationDetailsPath *>(details)->trigger_path_filename;
+}
+
+static int deserialize_details(const char *key, const char *value, ActivationDetails **details) {
+    if (!details || !*details || (*details)->trigger_unit_type != UNIT_PATH ||
+        !streq(key, "activation-details-path-filename"))
+        return -EINVAL;
+    TRY(free_and_strdup(&reinterpret_cast<ActivationDetailsPath *>(*details)->trigger_path_filename, value));
+    return 0;
+}
+
+static int append_env(const ActivationDetails *details, char ***strv) {
+    const char *path = trigger_path(details);
+    if (is_empty(path))
+        return 0;
+    TRY(strv_extendf(strv, "TRIGGER_PATH=%s", path));
+    return 1;
+}
+
+static int append_pair(const ActivationDetails *details, char ***strv) {
+    const char *path = trigger_path(details);
+    if (is_empty(path))
+        return 0;
+    TRY(strv_extend(strv, "trigger_path"));
+    TRY(strv_extend(strv, path));
+    return 1;
+}
+
+constinit const ActivationDetailsVTable activation_details_path_vtable = {
+    .object_size = sizeof(ActivationDetailsPath),
+    .init = nullptr,
+    .done = [](ActivationDetails *details) { free(const_cast<char *>(trigger_path(details))); },
+    .serialize =
+        [](const ActivationDetails *details, FILE *f) {
+            if (const char *path = trigger_path(details))
+                (void) serialize_item(f, "activation-details-path-filename", path);
+        },
+    .deserialize = deserialize_details,
+    .append_env = append_env,
+    .append_pair = append_pair,
+};
+
+constinit const UnitVTable path_vtable = {
+    .object_size = sizeof(Path),
+    .private_section = "Path",
+    .sections = "Unit\0Path\0Install\0",
+    .init = path_init,
+    .done = path_done,
+    .load = path_load,
+    .coldplug = path_coldplug,
+    .dump = path_dump,
+    .start = path_start,
+    .stop = path_stop,
+    .serialize = path_serialize,
+    .deserialize_item = path_deserialize_item,
+    .active_state = [](Unit *u) { return states.active_state(as<Path>(u)->state); },
+    .sub_state_to_string = [](Unit *u) { return path_state_to_string(as<Path>(u)->state); },
+    .reset_failed = path_reset_failed,
+    .bus_set_property = bus_path_set_property,
+    .trigger_notify = path_trigger_notify,
+    .can_start = path_can_start,
+    .can_transient = true,
+    .can_trigger = true,
+    .can_fail = true,
+};

@@ -1,6 +1,7 @@
 #pragma once
 // A path unit starts another unit when something happens to a file or directory.
 #include "basic/time/rate-limit.h"
+#include "core/units/activation-details.h"
 #include "core/units/unit.h"
 #include "libcorvane/cv-event/event-loop.h"
 
@@ -46,6 +47,12 @@ struct Path {
     PathResult result;
     RateLimit trigger_limit; // USEC_INFINITY, UINT_MAX: unset
     cv_event_source *trigger_notify_event_source;
+};
+
+// What the started unit learns.
+struct ActivationDetailsPath {
+    ActivationDetails meta;
+    char *trigger_path_filename;
 };
 
 CV_API_BEGIN

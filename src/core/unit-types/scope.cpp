@@ -18,7 +18,6 @@
 #include "core/units/unit-execution.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-loading.h"
-#include "core/units/unit-messages.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-state-files.h"
@@ -64,7 +63,7 @@ static void set_state(Scope *s, ScopeState state) {
 }
 
 static void scope_init(Unit *u) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     check(u->load_state == UNIT_STUB);
     s->runtime_max_usec = USEC_INFINITY;
     s->timeout_stop_usec = u->manager->defaults.timeout_stop_usec;
@@ -79,7 +78,7 @@ static void forget_controller(Scope *s) {
 }
 
 static void scope_done(Unit *u) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     forget_controller(s);
     s->timer_event_source = cv_event_source_disable_unref(s->timer_event_source);
     free(s->user);
@@ -103,7 +102,7 @@ static int load_init_scope(Unit *u) {
 }
 
 static int scope_load(Unit *u) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     check(u->load_state == UNIT_STUB);
     if (!u->transient && !MANAGER_IS_RELOADING(u->manager)) // somebody has to bring the processes
         return -ENOENT;
@@ -133,7 +132,7 @@ static void scope_enumerate_perpetual(Manager *m) {
                 log_error_errno(r, "Failed to allocate the special init.scope unit: %m"));
     }
     u->transient = u->perpetual = true;
-    to<Scope>(u)->deserialized_state = SCOPE_RUNNING;
+    as<Scope>(u)->deserialized_state = SCOPE_RUNNING;
     unit_add_to_load_queue(u);
     unit_add_to_dbus_queue(u);
     unit_add_to_cgroup_realize_queue(u); // the group is there already, its settings aren't
@@ -142,13 +141,7 @@ static void scope_enumerate_perpetual(Manager *m) {
 // ---- Stopping ----
 
 static void enter_dead(Scope *s, ScopeResult result) {
-    if (s->result == SCOPE_SUCCESS)
-        s->result = result;
-    if (s->result == SCOPE_SUCCESS)
-        unit_log_success(&s->meta);
-    else
-        unit_log_failure(&s->meta, scope_result_to_string(s->result));
-    set_state(s, s->result == SCOPE_SUCCESS ? SCOPE_DEAD : SCOPE_FAILED);
+    set_state(s, finish_run(s, result, scope_result_to_string) ? SCOPE_DEAD : SCOPE_FAILED);
 }
 
 static int dispatch_timer(cv_event_source *source, usec_t, void *scope);
@@ -192,7 +185,7 @@ static void enter_signal(Scope *s, ScopeState state, ScopeResult result) {
 }
 
 static int scope_stop(Unit *u) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     if (is_stopping(s->state))
         return 0;
     check(IN_SET(s->state, SCOPE_START_CHOWN, SCOPE_RUNNING, SCOPE_ABANDONED));
@@ -309,7 +302,7 @@ static int enter_start_chown(Scope *s) {
 }
 
 static int scope_start(Unit *u) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     if (unit_has_name(u, SPECIAL_INIT_SCOPE) || s->state == SCOPE_FAILED)
         return -EPERM;
     if (is_stopping(s->state))
@@ -325,7 +318,7 @@ static int scope_start(Unit *u) {
 // ---- Events ----
 
 static void scope_sigchld_event(Unit *u, pid_t, int code, int status) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     if (s->state != SCOPE_START_CHOWN) {
         (void) unit_enqueue_rewatch_pids(u);
         return;
@@ -337,14 +330,14 @@ static void scope_sigchld_event(Unit *u, pid_t, int code, int status) {
 }
 
 static void scope_notify_cgroup_empty(Unit *u) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     log_unit_debug(u, "cgroup is empty");
     if (s->state != SCOPE_START_CHOWN && !is_over(s->state))
         enter_dead(s, SCOPE_SUCCESS);
 }
 
 static void scope_notify_cgroup_oom(Unit *u, bool managed_oom) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     log_unit_debug(u, "%s",
                    managed_oom ? "Process(es) of control group were killed by corvane-zelmd."
                                : "Process of control group was killed by the OOM killer.");
@@ -359,14 +352,14 @@ static void scope_notify_cgroup_oom(Unit *u, bool managed_oom) {
 }
 
 static void scope_reset_failed(Unit *u) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     if (s->state == SCOPE_FAILED)
         set_state(s, SCOPE_DEAD);
     s->result = SCOPE_SUCCESS;
 }
 
 static int scope_get_timeout(Unit *u, usec_t *ret_timeout) {
-    const Scope *s = to<Scope>(u);
+    const Scope *s = as<Scope>(u);
     if (!s->timer_event_source)
         return 0;
     usec_t time;
@@ -401,7 +394,7 @@ static usec_t restored_deadline(Scope *s) {
 }
 
 static int scope_coldplug(Unit *u) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     check(s->state == SCOPE_DEAD);
     if (s->deserialized_state == s->state)
         return 0;
@@ -421,7 +414,7 @@ static int scope_coldplug(Unit *u) {
 }
 
 static void scope_dump(Unit *u, FILE *f, const char *prefix) {
-    const Scope *s = to<Scope>(u);
+    const Scope *s = as<Scope>(u);
     prefix = or_empty(prefix);
     fprintf(f,
             "%sScope State: %s\n%sResult: %s\n%sRuntimeMaxSec: %s\n%sRuntimeRandomizedExtraSec: "
@@ -434,7 +427,7 @@ static void scope_dump(Unit *u, FILE *f, const char *prefix) {
 }
 
 static int scope_serialize(Unit *u, FILE *f, FDSet *fds) {
-    const Scope *s = to<Scope>(u);
+    const Scope *s = as<Scope>(u);
     (void) serialize_item(f, "state", scope_state_to_string(s->state));
     (void) serialize_item(f, "was-abandoned", yes_no(s->was_abandoned));
     if (s->controller)
@@ -445,7 +438,7 @@ static int scope_serialize(Unit *u, FILE *f, FDSet *fds) {
 }
 
 static int scope_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
-    Scope *s = to<Scope>(u);
+    Scope *s = as<Scope>(u);
     if (streq(key, "state"))
         read_state(value, &s->deserialized_state, scope_state_from_string);
     else if (streq(key, "was-abandoned")) {
@@ -484,8 +477,8 @@ constinit const UnitVTable scope_vtable = {
     .thaw = unit_thaw_vtable_common,
     .serialize = scope_serialize,
     .deserialize_item = scope_deserialize_item,
-    .active_state = [](Unit *u) { return states.active_state(to<Scope>(u)->state); },
-    .sub_state_to_string = [](Unit *u) { return scope_state_to_string(to<Scope>(u)->state); },
+    .active_state = [](Unit *u) { return states.active_state(as<Scope>(u)->state); },
+    .sub_state_to_string = [](Unit *u) { return scope_state_to_string(as<Scope>(u)->state); },
     .sigchld_event = scope_sigchld_event,
     .reset_failed = scope_reset_failed,
     .notify_cgroup_empty = scope_notify_cgroup_empty,

@@ -77,7 +77,7 @@ static int verify(Unit *u) {
 }
 
 static int slice_load(Unit *u) {
-    Slice *s = to<Slice>(u);
+    Slice *s = as<Slice>(u);
     check(u->load_state == UNIT_STUB);
     TRY(load_perpetual(u));
     TRY(unit_load_fragment_and_dropin(u, false));
@@ -101,7 +101,7 @@ static Unit *make_perpetual(Manager *m, const char *name) {
         }
     }
     u->perpetual = true;
-    to<Slice>(u)->deserialized_state = SLICE_ACTIVE;
+    as<Slice>(u)->deserialized_state = SLICE_ACTIVE;
     unit_add_to_load_queue(u);
     unit_add_to_dbus_queue(u);
     return u;
@@ -112,7 +112,7 @@ static void slice_enumerate_perpetual(Manager *m) {
     Unit *root = make_perpetual(m, SPECIAL_ROOT_SLICE);
     if (root && manager_owns_host_root_cgroup(m)) {
         // The kernel counts these for the whole system anyway.
-        CGroupContext &c = to<Slice>(root)->cgroup_context;
+        CGroupContext &c = as<Slice>(root)->cgroup_context;
         c.cpu_accounting = c.tasks_accounting = c.memory_accounting = true;
     }
     if (MANAGER_IS_SYSTEM(m))
@@ -122,7 +122,7 @@ static void slice_enumerate_perpetual(Manager *m) {
 // ---- Life ----
 
 static int slice_coldplug(Unit *u) {
-    Slice *s = to<Slice>(u);
+    Slice *s = as<Slice>(u);
     check(s->state == SLICE_DEAD);
     if (s->deserialized_state != s->state)
         set_state(s, s->deserialized_state);
@@ -130,7 +130,7 @@ static int slice_coldplug(Unit *u) {
 }
 
 static int slice_start(Unit *u) {
-    Slice *s = to<Slice>(u);
+    Slice *s = as<Slice>(u);
     check(s->state == SLICE_DEAD);
     TRY(unit_acquire_invocation_id(u));
     (void) unit_realize_cgroup(u);
@@ -140,7 +140,7 @@ static int slice_start(Unit *u) {
 }
 
 static int slice_stop(Unit *u) {
-    Slice *s = to<Slice>(u);
+    Slice *s = as<Slice>(u);
     check(s->state == SLICE_ACTIVE);
     set_state(s, SLICE_DEAD);
     return 1;
@@ -176,18 +176,18 @@ static int slice_thaw(Unit *u) { return freezer_action(u, FREEZER_THAW); }
 // ---- Telling and restoring ----
 
 static void slice_dump(Unit *u, FILE *f, const char *prefix) {
-    fprintf(f, "%sSlice State: %s\n", or_empty(prefix), slice_state_to_string(to<Slice>(u)->state));
+    fprintf(f, "%sSlice State: %s\n", or_empty(prefix), slice_state_to_string(as<Slice>(u)->state));
     cgroup_context_dump(u, f, prefix);
 }
 
 static int slice_serialize(Unit *u, FILE *f, FDSet *) {
-    (void) serialize_item(f, "state", slice_state_to_string(to<Slice>(u)->state));
+    (void) serialize_item(f, "state", slice_state_to_string(as<Slice>(u)->state));
     return 0;
 }
 
 static int slice_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
     if (streq(key, "state"))
-        read_state(value, &to<Slice>(u)->deserialized_state, slice_state_from_string);
+        read_state(value, &as<Slice>(u)->deserialized_state, slice_state_from_string);
     else
         log_debug("Unknown serialization key '%s'", key);
     return 0;
@@ -209,8 +209,8 @@ constinit const UnitVTable slice_vtable = {
     .can_freeze = slice_can_freeze,
     .serialize = slice_serialize,
     .deserialize_item = slice_deserialize_item,
-    .active_state = [](Unit *u) { return states.active_state(to<Slice>(u)->state); },
-    .sub_state_to_string = [](Unit *u) { return slice_state_to_string(to<Slice>(u)->state); },
+    .active_state = [](Unit *u) { return states.active_state(as<Slice>(u)->state); },
+    .sub_state_to_string = [](Unit *u) { return slice_state_to_string(as<Slice>(u)->state); },
     .bus_set_property = bus_slice_set_property,
     .bus_commit_properties = bus_slice_commit_properties,
     .enumerate_perpetual = slice_enumerate_perpetual,

@@ -3,15 +3,10 @@
 #include "basic/log/log.h"
 #include "core/bus/unit-signals.h"
 #include "core/units/unit-dependencies.h"
+#include "core/units/unit-messages.h"
 #include "core/units/unit-states.h"
 #include "core/units/unit.h"
 #include "fundamental/check.h"
-
-// The object around a unit: Slice *s = to<Slice>(u).
-template <typename Type> Type *to(Unit *u) {
-    check(u && u->type == Type::unit_type);
-    return reinterpret_cast<Type *>(u);
-}
 
 // What each state of a type means to the rest of the manager.
 template <typename State, auto end> class StateTable {
@@ -41,6 +36,19 @@ void change_state(Type *object, State state, const StateTable<State, end> &state
     if (old != state)
         log_debug("%s changed %s -> %s", object->meta.id, name(old), name(state));
     unit_notify(&object->meta, states.active_state(old), states.active_state(state), reload_success);
+}
+
+// The first failure of a run is its result. Tells the log, and whether the run was a success.
+template <typename Type, typename Result>
+bool finish_run(Type *object, Result result, const char *(*name)(Result)) {
+    constexpr Result success = Result();
+    if (object->result == success)
+        object->result = result;
+    if (object->result == success)
+        unit_log_success(&object->meta);
+    else
+        unit_log_failure(&object->meta, name(object->result));
+    return object->result == success;
 }
 
 template <typename State> void read_state(const char *value, State *ret, State (*from_string)(const char *)) {

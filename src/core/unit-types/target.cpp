@@ -29,13 +29,13 @@ static int add_default_dependencies(Target *t) {
 }
 
 static int target_load(Unit *u) {
-    Target *t = to<Target>(u);
+    Target *t = as<Target>(u);
     TRY(unit_load_fragment_and_dropin(u, true));
     return u->load_state == UNIT_LOADED ? add_default_dependencies(t) : 0;
 }
 
 static int target_coldplug(Unit *u) {
-    Target *t = to<Target>(u);
+    Target *t = as<Target>(u);
     check(t->state == TARGET_DEAD);
     if (t->deserialized_state != t->state)
         set_state(t, t->deserialized_state);
@@ -43,7 +43,7 @@ static int target_coldplug(Unit *u) {
 }
 
 static int target_start(Unit *u) {
-    Target *t = to<Target>(u);
+    Target *t = as<Target>(u);
     check(t->state == TARGET_DEAD);
     TRY(unit_acquire_invocation_id(u));
     set_state(t, TARGET_ACTIVE);
@@ -51,24 +51,24 @@ static int target_start(Unit *u) {
 }
 
 static int target_stop(Unit *u) {
-    Target *t = to<Target>(u);
+    Target *t = as<Target>(u);
     check(t->state == TARGET_ACTIVE);
     set_state(t, TARGET_DEAD);
     return 1;
 }
 
 static void target_dump(Unit *u, FILE *f, const char *prefix) {
-    fprintf(f, "%sTarget State: %s\n", or_empty(prefix), target_state_to_string(to<Target>(u)->state));
+    fprintf(f, "%sTarget State: %s\n", or_empty(prefix), target_state_to_string(as<Target>(u)->state));
 }
 
 static int target_serialize(Unit *u, FILE *f, FDSet *) {
-    (void) serialize_item(f, "state", target_state_to_string(to<Target>(u)->state));
+    (void) serialize_item(f, "state", target_state_to_string(as<Target>(u)->state));
     return 0;
 }
 
 static int target_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
     if (streq(key, "state"))
-        read_state(value, &to<Target>(u)->deserialized_state, target_state_from_string);
+        read_state(value, &as<Target>(u)->deserialized_state, target_state_from_string);
     else
         log_debug("Unknown serialization key '%s'", key);
     return 0;
@@ -84,8 +84,8 @@ constinit const UnitVTable target_vtable = {
     .stop = target_stop,
     .serialize = target_serialize,
     .deserialize_item = target_deserialize_item,
-    .active_state = [](Unit *u) { return states.active_state(to<Target>(u)->state); },
-    .sub_state_to_string = [](Unit *u) { return target_state_to_string(to<Target>(u)->state); },
+    .active_state = [](Unit *u) { return states.active_state(as<Target>(u)->state); },
+    .sub_state_to_string = [](Unit *u) { return target_state_to_string(as<Target>(u)->state); },
     .status_message_formats = {.finished_start_job = {[JOB_DONE] = "Reached target %s."},
                                .finished_stop_job = {[JOB_DONE] = "Stopped target %s."}},
     .can_fail = true,

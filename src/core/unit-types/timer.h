@@ -1,5 +1,7 @@
 #pragma once
 // A timer starts another unit at given times or after given spans.
+#include "core/units/activation-details.h"
+#include "core/units/transient-files.h"
 #include "core/units/unit.h"
 #include "shared/config/calendar-events.h"
 
@@ -48,9 +50,37 @@ struct Timer {
     char *stamp_path; // remembers the last time over boots
 };
 
+// What the started unit learns.
+struct ActivationDetailsTimer {
+    ActivationDetails meta;
+    dual_timestamp last_trigger;
+};
+
 CV_API_BEGIN
 void timer_free_values(Timer *t);
+char *timer_base_to_usec_string(TimerBase base); // the name of the property: "OnBootUSec"
+usec_t timer_next_elapse_monotonic(const Timer *t);
+// For transient timers. 1: the value was taken.
+int timer_add_one_monotonic_spec(Timer *t, const char *name, TimerBase base, UnitWriteFlags flags,
+                                 usec_t usec);
+int timer_add_one_calendar_spec(Timer *t, const char *name, UnitWriteFlags flags, const char *text,
+                                cv_bus_error *error);
 
 DECLARE_NAMES(timer_base, TimerBase);
 DECLARE_NAMES(timer_result, TimerResult);
 CV_API_END
+
+// Between the timer's states and its times.
+void timer_enter_waiting(Timer *t, bool clock_set);
+void timer_enter_running(Timer *t);
+void timer_enter_dead(Timer *t, TimerResult result);
+void timer_set_state(Timer *t, TimerState state);
+int timer_setup_persistent(Timer *t);
+void timer_read_stamp(Timer *t);
+int timer_clean(Unit *u, unsigned mask);
+void timer_time_change(Unit *u);
+void timer_timezone_change(Unit *u);
+
+inline clockid_t timer_monotonic_clock(const Timer *t) {
+    return t->wake_system ? CLOCK_BOOTTIME_ALARM : CLOCK_MONOTONIC;
+}

@@ -3,11 +3,9 @@
 #include "core/unit-types/automount.h"
 #include "core/unit-types/device.h"
 #include "core/unit-types/mount.h"
-#include "core/unit-types/path.h"
 #include "core/unit-types/service.h"
 #include "core/unit-types/socket.h"
 #include "core/unit-types/swap.h"
-#include "core/unit-types/timer.h"
 #include "core/units/unit-loading.h"
 
 #include <stddef.h>
@@ -44,5 +42,3 @@ TYPE_TO_COME(swap_vtable, Swap, "Swap", "Unit\0Swap\0Install\0");
 TYPE_TO_COME(socket_vtable, Socket, "Socket", "Unit\0Socket\0Install\0");
 TYPE_TO_COME(device_vtable, Device, nullptr, "Unit\0Device\0Install\0");
 TYPE_TO_COME(automount_vtable, Automount, "Automount", "Unit\0Automount\0Install\0");
-TYPE_TO_COME(timer_vtable, Timer, "Timer", "Unit\0Timer\0Install\0");
-TYPE_TO_COME(path_vtable, Path, "Path", "Unit\0Path\0Install\0");

@@ -1,0 +1,135 @@
+// Watches on a path: on itself, and on every directory above it in case the rest isn't there yet or moves
+// away.
+#include "core/unit-types/path.h"
+
+#include "basic/files/watch-events.h"
+#include "basic/io/descriptor.h"
+#include "basic/log/log.h"
+#include "core/manager/manager.h"
+#include "fundamental/check.h"
+#include "fundamental/result.h"
+
+#include <initializer_list>
+#include <sys/epoll.h>
+#include <sys/inotify.h>
+
+static constexpr NameTable<PathType, _PATH_TYPE_MAX> types{{
+    {PATH_EXISTS, "PathExists"},
+    {PATH_EXISTS_GLOB, "PathExistsGlob"},
+    {PATH_DIRECTORY_NOT_EMPTY, "DirectoryNotEmpty"},
+    {PATH_CHANGED, "PathChanged"},
+    {PATH_MODIFIED, "PathModified"},
+}};
+DEFINE_NAMES(path_type, PathType, types);
+
+static constexpr uint32_t GONE = IN_DELETE_SELF | IN_MOVE_SELF | IN_ATTRIB;
+static constexpr uint32_t ARRIVED = IN_CREATE | IN_MOVED_TO;
+static constexpr uint32_t CHANGED = GONE | ARRIVED | IN_CLOSE_WRITE | IN_DELETE | IN_MOVED_FROM;
+static constexpr uint32_t masks[_PATH_TYPE_MAX] = {GONE, GONE, GONE | ARRIVED, CHANGED, CHANGED | IN_MODIFY};
+
+void path_spec_unwatch(PathSpec *s) {
+    s->event_source = cv_event_source_disable_unref(s->event_source);
+    s->inotify_fd = safe_close(s->inotify_fd);
+}
+
+void path_spec_done(PathSpec *s) {
+    check(s->inotify_fd == -EBADF);
+    free(s->path);
+}
+
+void path_free_specs(Path *p) {
+    while (PathSpec *s = p->specs) {
+        path_spec_unwatch(s);
+        list_remove<&PathSpec::spec>(p->specs, s);
+        path_spec_done(s);
+        free(s);
+    }
+}
+
+// The name itself, which may be a link, and then what the link leads to. The result is the latter's watch.
+static int watch_name_and_target(int fd, const char *name, uint32_t mask) {
+    int watch = -1;
+    for (const uint32_t how : {mask | IN_DONT_FOLLOW, mask}) {
+        watch = inotify_add_watch(fd, name, how);
+        if (watch >= 0)
+            continue;
+        if (IN_SET(errno, ENOENT, EACCES))
+            return -errno;
+        watch = TRY(inotify_add_watch_and_warn(fd, name, how));
+    }
+    return watch;
+}
+
+// From the root down, as far as there is anything. A directory with the next name in it only has to tell when
+// it moves.
+static int watch_components(PathSpec *s) {
+    const OwnedString path(TRY_NEW(strdup(s->path)));
+    const size_t length = strlen(s->path);
+    // Runs a watch call on the first part of the path.
+    const auto with_prefix = [&](size_t end, auto &&watch) {
+        const char saved = path[end];
+        path[end] = 0;
+        const int r = watch(path.get());
+        path[end] = saved;
+        return r;
+    };
+    for (size_t end = 1, above = 0;; end += end > 1, end += strcspn(s->path + end, "/")) {
+        const bool whole = end == length;
+        const int watch = with_prefix(end, [&](const char *prefix) {
+            return watch_name_and_target(s->inotify_fd, prefix, whole ? masks[s->type] : GONE | ARRIVED);
+        });
+        if (IN_SET(watch, -ENOENT, -EACCES))
+            return above > 0 ? 0
+                             : log_error_errno(
+                                   watch, "Failed to add watch on any of the components of %s: %m", s->path);
+        TRY(watch);
+        if (above > 0)
+            with_prefix(above, [&](const char *prefix) {
+                return inotify_add_watch(s->inotify_fd, prefix, IN_MOVE_SELF);
+            });
+        if (whole) {
+            s->primary_wd = watch;
+            return 0;
+        }
+        above = end;
+    }
+}
+
+static int start_watching(PathSpec *s, cv_event_io_handler handler) {
+    s->inotify_fd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    if (s->inotify_fd < 0)
+        return log_error_errno(errno, "Failed to allocate inotify fd: %m");
+    const int r =
+        cv_event_add_io(s->unit->manager->event, &s->event_source, s->inotify_fd, EPOLLIN, handler, s);
+    if (r < 0)
+        return log_error_errno(r, "Failed to add inotify fd to event loop: %m");
+    (void) cv_event_source_set_description(s->event_source, "path");
+    return watch_components(s);
+}
+
+int path_spec_watch(PathSpec *s, cv_event_io_handler handler) {
+    check(s && s->unit);
+    check(handler);
+    check(!strstr(s->path, "//"));
+    path_spec_unwatch(s);
+    const int r = start_watching(s, handler);
+    if (r < 0)
+        path_spec_unwatch(s);
+    return r;
+}
+
+int path_spec_fd_event(PathSpec *s, uint32_t events) {
+    check(s);
+    if (events != EPOLLIN)
+        return log_error_errno(EINVAL, "Got invalid poll event on inotify.");
+    InotifyEventBuffer buffer;
+    const ssize_t n = read(s->inotify_fd, &buffer, sizeof buffer);
+    if (n < 0)
+        return IN_SET(errno, EAGAIN, EINTR) ? 0 : log_error_errno(errno, "Failed to read inotify event: %m");
+    if (IN_SET(s->type, PATH_CHANGED, PATH_MODIFIED))
+        for (const inotify_event *event = nullptr;
+             inotify_event_next(&buffer, static_cast<size_t>(n), &event, LOG_WARNING) > 0;)
+            if (event->wd == s->primary_wd)
+                return 1;
+    return 0;
+}
