@@ -55,8 +55,8 @@ Job *job_install(Job *j, bool refuse_late_merge) {
         job_finish_and_invalidate(there, JOB_CANCELED, false, false);
     } else if (there) {
         // A reload that runs may have read the settings already: a new one has to follow it.
-        const bool takes_in = there->state == JOB_WAITING || (!refuse_late_merge && j->type != JOB_RELOAD &&
-                                                              covers(there->type, j->type));
+        const bool takes_in = there->state == JOB_WAITING ||
+                              (!refuse_late_merge && j->type != JOB_RELOAD && covers(there->type, j->type));
         job_merge_into_installed(there, j);
         if (takes_in) {
             log_unit_debug(u, "Merged %s/%s into installed job %s/%s as %u", u->id,
@@ -90,8 +90,8 @@ int job_install_deserialized(Job *j) {
     }
     Job **slot = slot_for(u, j->type);
     if (*slot)
-        return log_unit_debug_errno(
-            u, -EEXIST, "Unit already has a job installed. Not installing deserialized job.");
+        return log_unit_debug_errno(u, -EEXIST,
+                                    "Unit already has a job installed. Not installing deserialized job.");
     if (j->id == 0)
         j->id = manager_get_new_job_id(j->manager);
     const int r = hashmap_ensure_put(&j->manager->jobs, nullptr, number_pointer(j->id), j);
@@ -137,7 +137,8 @@ Job *job_free(Job *j) {
     cv_event_source_disable_unref(j->timer_event_source);
     cv_bus_track_unref(j->bus_track);
     strv_free(j->subscribed_names);
-    activation_details_unref(j->activation_details);
+    if (j->activation_details)
+        activation_details_unref(j->activation_details);
     free(j);
     return nullptr;
 }
@@ -264,14 +265,9 @@ static JobResult result_for(int error) {
         int error;
         JobResult result;
     } results[] = {
-        {-EALREADY, JOB_DONE},
-        {-ECOMM, JOB_DONE}, // the unit's conditions don't hold
-        {-EBADR, JOB_SKIPPED},
-        {-ENOEXEC, JOB_INVALID},
-        {-EPROTO, JOB_ASSERT},
-        {-EOPNOTSUPP, JOB_UNSUPPORTED},
-        {-ENOLINK, JOB_DEPENDENCY},
-        {-ESTALE, JOB_ONCE},
+        {-EALREADY, JOB_DONE},          {-ECOMM, JOB_DONE}, // the unit's conditions don't hold
+        {-EBADR, JOB_SKIPPED},          {-ENOEXEC, JOB_INVALID},    {-EPROTO, JOB_ASSERT},
+        {-EOPNOTSUPP, JOB_UNSUPPORTED}, {-ENOLINK, JOB_DEPENDENCY}, {-ESTALE, JOB_ONCE},
     };
     for (const auto &known : results)
         if (known.error == error)

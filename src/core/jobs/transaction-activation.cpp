@@ -1,4 +1,5 @@
-// How a transaction becomes installed jobs: what isn't needed goes, cycles are broken, every unit keeps one job.
+// How a transaction becomes installed jobs: what isn't needed goes, cycles are broken, every unit keeps one
+// job.
 #include "basic/log/log-records.h"
 #include "basic/terminal/terminal-output.h"
 #include "basic/text/text-edit.h"

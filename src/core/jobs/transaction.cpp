@@ -139,8 +139,7 @@ static int add_pull(Transaction *tr, Job *j, const Pull &pull, TransactionAddFla
     const UnitArray others(j->unit, pull.atom); // units that are loaded again change edges
     TRY(others.result());
     for (Unit *other : others) {
-        const int r =
-            transaction_add_job_and_dependencies(tr, pull.type, other, j, pull.flags | order, e);
+        const int r = transaction_add_job_and_dependencies(tr, pull.type, other, j, pull.flags | order, e);
         if (r >= 0)
             continue;
         if (!pull.is_required) {

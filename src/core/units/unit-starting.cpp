@@ -29,7 +29,8 @@ static int test_conditions_and_asserts(Unit *u) {
     u->condition_result = conditions_hold(u, u->conditions, condition_type_to_string);
     unit_add_to_dbus_queue(u);
     if (!u->condition_result)
-        return log_unit_debug_errno(u, -ECOMM, "Starting requested but condition not met. Not starting unit.");
+        return log_unit_debug_errno(u, -ECOMM,
+                                    "Starting requested but condition not met. Not starting unit.");
 
     dual_timestamp_now(&u->assert_timestamp);
     u->assert_result = conditions_hold(u, u->asserts, assert_type_to_string);

@@ -355,8 +355,8 @@ int unit_arm_timer(Unit *u, cv_event_source **source, bool relative, usec_t usec
     }
     if (usec == USEC_INFINITY)
         return 0;
-    TRY((relative ? cv_event_add_time_relative : cv_event_add_time)(u->manager->event, source, CLOCK_MONOTONIC,
-                                                                    usec, 0, handler, u));
+    TRY((relative ? cv_event_add_time_relative : cv_event_add_time)(u->manager->event, source,
+                                                                    CLOCK_MONOTONIC, usec, 0, handler, u));
     if (const OwnedString name = format_text("%s-timer", unit_type_to_string(u->type)))
         (void) cv_event_source_set_description(*source, name.get());
     return 0;

@@ -1,0 +1,106 @@
+#include "tests/core/jobs/jobs-by-hand.h"
+
+// A job that nobody may replace: the request is refused at the end, and shows what it had become by then.
+struct RefusedRequest : JobsByHand {
+    Job there = {.manager = m, .unit = d, .type = JOB_STOP, .irreversible = true};
+
+    std::string activate(JobMode mode = JOB_REPLACE) {
+        d->job = &there;
+        job(d, JOB_START, tr->anchor_job);
+        EXPECT_EQ(transaction_activate(tr.get(), m, mode, nullptr, &error), -EDEADLK);
+        EXPECT_STREQ(error.name, "org.freedesktop.corvane1.TransactionIsDestructive");
+        EXPECT_TRUE(hashmap_isempty(m->jobs));
+        return jobs();
+    }
+};
+
+TEST_F(RefusedRequest, EveryUnitKeepsOneJob) {
+    set_active(b);
+    Job *anchor = job(a, JOB_START);
+    job(a, JOB_VERIFY_ACTIVE, anchor);
+    job(a, JOB_RESTART, anchor);
+    job(b, JOB_RELOAD, anchor);
+    job(b, JOB_START, anchor);
+    EXPECT_EQ(activate(), "a/restart b/reload d/start");
+    EXPECT_EQ(tr->anchor_job, anchor);
+    EXPECT_EQ(hashmap_get<Job>(tr->jobs, a), anchor);
+}
+
+TEST_F(RefusedRequest, WhatChangesNothingGoesExceptTheAnchor) {
+    set_active(a);
+    set_active(b);
+    Job *anchor = job(a, JOB_START);
+    job(b, JOB_START, anchor);
+    job(c, JOB_STOP, anchor);
+    EXPECT_EQ(activate(), "a/start d/start");
+}
+
+TEST_F(RefusedRequest, TheModeFailSparesUnitsThatRun) {
+    set_active(b);
+    set_active(c);
+    Job *anchor = job(a, JOB_START);
+    job(b, JOB_STOP, anchor, false);
+    job(c, JOB_STOP, anchor, true);
+    EXPECT_EQ(activate(JOB_FAIL), "a/start c/stop d/start");
+}
+
+TEST_F(RefusedRequest, AStartWinsOverAStopButNotOverAConflict) {
+    set_active(b);
+    Job *anchor = job(a, JOB_START);
+    job(b, JOB_STOP, anchor, false);
+    job(b, JOB_RESTART, anchor, false);
+    set_active(c);
+    job(c, JOB_STOP, anchor, false, true);
+    job(c, JOB_RESTART, anchor, false);
+    EXPECT_EQ(activate(), "a/start b/restart c/stop d/start");
+}
+
+// A unit that has just reloaded, and hands that on to one that hands it back.
+TEST_F(RefusedRequest, ANopKeepsItsUnitFromTheReloadThatComesBack) {
+    set_active(a);
+    Job *anchor = job(a, JOB_NOP);
+    job(a, JOB_RELOAD, anchor, false);
+    EXPECT_EQ(activate(), "a/nop d/start");
+}
+
+TEST_F(JobsByHand, JobsThatAllMatterCantConflict) {
+    set_active(b);
+    Job *anchor = job(a, JOB_START);
+    job(b, JOB_STOP, anchor);
+    job(b, JOB_RESTART, anchor);
+    EXPECT_EQ(transaction_activate(tr.get(), m, JOB_REPLACE, nullptr, &error), -EDEADLK);
+    EXPECT_STREQ(error.name, "org.freedesktop.corvane1.TransactionJobsConflicting");
+}
+
+TEST_F(JobsByHand, ACycleOfNeededJobsIsRefused) {
+    link(a, UNIT_AFTER, b);
+    link(b, UNIT_AFTER, c);
+    link(c, UNIT_AFTER, a);
+    Job *anchor = job(a, JOB_START);
+    job(b, JOB_START, anchor);
+    job(c, JOB_START, anchor);
+    EXPECT_EQ(transaction_activate(tr.get(), m, JOB_REPLACE, nullptr, &error), -EDEADLK);
+    EXPECT_STREQ(error.name, "org.freedesktop.corvane1.TransactionOrderIsCyclic");
+}
+
+TEST_F(JobsByHand, AStopSpreadsOverItsDependencies) {
+    for (Unit *u : {a, b, c})
+        set_active(u);
+    link(b, UNIT_REQUIRES, a);
+    link(c, UNIT_REQUIRES, b);
+    ASSERT_EQ(
+        transaction_add_job_and_dependencies(tr.get(), JOB_STOP, a, nullptr, TRANSACTION_MATTERS, &error), 0);
+    EXPECT_EQ(jobs(), "a/stop b/stop c/stop");
+    EXPECT_EQ(tr->anchor_job->unit, a);
+
+    // Whoever needs a job goes with it.
+    transaction_delete_job(tr.get(), hashmap_get<Job>(tr->jobs, c), true);
+    EXPECT_EQ(jobs(), "");
+
+    tr.reset(transaction_new(false));
+    c->perpetual = true; // can't be stopped, which is no reason to refuse
+    EXPECT_EQ(
+        transaction_add_job_and_dependencies(tr.get(), JOB_STOP, a, nullptr, TRANSACTION_MATTERS, &error), 0);
+    EXPECT_EQ(jobs(), "a/stop b/stop");
+    EXPECT_FALSE(cv_bus_error_is_set(&error));
+}
