@@ -6,6 +6,8 @@
 #include "core/execution/kill-settings.h"
 #include "core/units/unit.h"
 
+struct cv_device;
+
 enum SwapExecCommand : int {
     SWAP_EXEC_ACTIVATE,
     SWAP_EXEC_DEACTIVATE,
@@ -58,6 +60,8 @@ struct Swap {
 };
 
 CV_API_BEGIN
+int swap_process_device_new(Manager *m, cv_device *device);
+int swap_process_device_remove(Manager *m, cv_device *device);
 DECLARE_NAMES(swap_exec_command, SwapExecCommand);
 DECLARE_NAMES(swap_result, SwapResult);
 CV_API_END
