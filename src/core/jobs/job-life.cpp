@@ -137,8 +137,7 @@ Job *job_free(Job *j) {
     cv_event_source_disable_unref(j->timer_event_source);
     cv_bus_track_unref(j->bus_track);
     strv_free(j->subscribed_names);
-    if (j->activation_details)
-        activation_details_unref(j->activation_details);
+    activation_details_unref(j->activation_details);
     free(j);
     return nullptr;
 }
@@ -249,7 +248,8 @@ static int job_perform_on_unit(Job **j) {
         check_not_reached();
     }
     *j = manager_get_job(m, id);
-    if (*j && r > 0)
+    // A restart whose stop took no time waits for its start by now, and has reported the stop.
+    if (*j && (*j)->state == JOB_RUNNING && r > 0)
         job_emit_start_message(u, id, type);
     return r;
 }

@@ -111,7 +111,7 @@ static void log_ignored(Unit *u, int level, int error, const char *what, cv_bus_
 
 static void add_following_units(Transaction *tr, Job *j, TransactionAddFlags order, cv_bus_error *e) {
     OwnedSet following;
-    if (unit_following_set(j->unit, Out(following)) <= 0)
+    if (unit_following_set(j->unit, Out(following)) < 0)
         return;
     for (Unit *other : keys<Unit>(following)) {
         const int r = transaction_add_job_and_dependencies(tr, j->type, other, j, order, e);
@@ -277,7 +277,7 @@ static void add_stop(Transaction *tr, Unit *u, Unit *log_for, const char *what) 
 
 int transaction_add_isolate_jobs(Transaction *tr, Manager *m) {
     for (const auto &[name, u] : entries<const char, Unit>(m->units))
-        if (name == u->id && !is_at_rest(u) && shall_stop_on_isolate(tr, u) && !has_trigger_that_stays(tr, u))
+        if (streq(name, u->id) && !is_at_rest(u) && shall_stop_on_isolate(tr, u) && !has_trigger_that_stays(tr, u))
             add_stop(tr, u, u, "isolate job");
     return 0;
 }

@@ -88,7 +88,10 @@ inline UnitsOverEdges units_over(const Unit *u, UnitDependencyAtom atom) { retur
 // result is -ENOMEM.
 class UnitArray {
 public:
-    UnitArray(const Unit *u, UnitDependencyAtom atom) : size_(unit_get_dependency_array(u, atom, &units_)) {}
+    UnitArray(const Unit *u, UnitDependencyAtom atom) : size_(unit_get_dependency_array(u, atom, &units_)) {
+        if (size_ < 0)
+            (void) log_oom();
+    }
     UnitArray(const UnitArray &) = delete;
     ~UnitArray() { free(units_); }
     Unit **begin() const { return units_; }
