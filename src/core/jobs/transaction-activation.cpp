@@ -1,7 +1,9 @@
 // How a transaction becomes installed jobs: what isn't needed goes, cycles are broken, every unit keeps one
 // job.
+#include "basic/log/log-context.h"
 #include "basic/log/log-records.h"
 #include "basic/terminal/terminal-output.h"
+#include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "core/jobs/job-life.h"
 #include "core/jobs/transaction.h"
@@ -106,24 +108,23 @@ struct Cycle {
     }
 };
 
-static OwnedString unit_fields(const Cycle &cycle) {
-    const char *field = cycle.closed_at->manager->unit_log_field;
-    OwnedString all = format_text("%s", "");
-    for (const Job *k = cycle.last; k && all; k = cycle.before(k))
-        all = format_text("%s%s%s%s", all.get(), all[0] ? "\n" : "", field, k->unit->id);
-    return all;
+// Every record about the cycle can be found by each of its units.
+static LogContext *push_unit_fields(const Cycle &cycle) {
+    const char *name = cycle.closed_at->manager->unit_log_field;
+    strv fields = nullptr;
+    for (const Job *k = cycle.last; k; k = cycle.before(k))
+        (void) strv_extendf(&fields, "%s%s", name, k->unit->id);
+    return log_context_new_strv_consume(fields);
 }
 
 static int break_cycle(Transaction *tr, const Cycle &cycle, cv_bus_error *e) {
     const Job *j = cycle.closed_at;
-    const OwnedString all_fields = unit_fields(cycle);
-    const char *fields = all_fields ? all_fields.get() : "n/a";
+    const LogFields units(push_unit_fields(cycle));
     const Job *dispensable = nullptr;
     for (const Job *k = cycle.last; k; k = cycle.before(k)) {
         log_struct(LOG_WARNING,
                    LOG_MESSAGE("%s: Found %s on %s/%s", j->unit->id,
-                               k == cycle.last ? "ordering cycle" : "dependency", k->unit->id, type_name(k)),
-                   "%s", fields);
+                               k == cycle.last ? "ordering cycle" : "dependency", k->unit->id, type_name(k)));
         auto *head = hashmap_get<Job>(tr->jobs, k->unit);
         if (!dispensable && head && !unit_matters(head))
             dispensable = k;
@@ -131,8 +132,7 @@ static int break_cycle(Transaction *tr, const Cycle &cycle, cv_bus_error *e) {
     if (!dispensable) {
         log_struct(LOG_ERR,
                    LOG_MESSAGE("%s: Unable to break cycle starting with %s/%s", j->unit->id, j->unit->id,
-                               type_name(j)),
-                   "%s", fields);
+                               type_name(j)));
         return cv_bus_error_setf(e, "org.freedesktop.corvane1.TransactionOrderIsCyclic",
                                  "Transaction order is cyclic. See system logs for details.");
     }
@@ -140,8 +140,7 @@ static int break_cycle(Transaction *tr, const Cycle &cycle, cv_bus_error *e) {
     Unit *u = dispensable->unit;
     log_struct(LOG_ERR,
                LOG_MESSAGE("%s: Job %s/%s deleted to break ordering cycle starting with %s/%s", j->unit->id,
-                           u->id, type_name(dispensable), j->unit->id, type_name(j)),
-               "%s", fields);
+                           u->id, type_name(dispensable), j->unit->id, type_name(j)));
     OwnedString buffer;
     const char *label = unit_status_string(u, Out(buffer));
     unit_status_printf(u, STATUS_TYPE_NOTICE,
