@@ -3,13 +3,23 @@
 // Without a policy these do what their plain namesakes do.
 #include "basic/files/directory-making.h"
 #include "fundamental/api.h"
+#include "fundamental/flags.h"
 
 #include <stdio.h>
 #include <sys/types.h>
 
 struct timespec;
 
+enum LabelFixFlags : unsigned {
+    LABEL_IGNORE_ENOENT = 1u << 0,
+    LABEL_IGNORE_EROFS = 1u << 1,
+};
+CV_FLAGS(LabelFixFlags);
+
 CV_API_BEGIN
+// Gives an existing file the label that the policy has for the path.
+int label_fix_full(int atfd, const char *inode_path, const char *label_path, LabelFixFlags flags);
+
 int mkdirat_label(int dir_fd, const char *path, mode_t mode);
 int mkdirat_safe_label(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags);
 int mkdirat_parents_label(int dir_fd, const char *path, mode_t mode);
