@@ -1,5 +1,7 @@
 #include "shared/machine/group-making.h"
 
+#include "basic/cgroup/layout.h"
+
 #include "tests/support/isolated-case.h"
 #include "tests/support/own-groups.h"
 #include "tests/support/scratch-folder.h"
@@ -151,6 +153,7 @@ TEST(GroupMaking, EverywhereInHybridLayouts) {
             std::ofstream(ROOT + "/" + folder + "/cgroup.procs") << "";
         }
         ASSERT_EQ(mount("cgroup2", (ROOT + "/unified").c_str(), "cgroup2", 0, nullptr), 0);
+        ASSERT_EQ(cg_unified_cached(true), CGROUP_UNIFIED_HYBRID);
         const auto has = [](const std::string &group) { return std::filesystem::exists(ROOT + group); };
         const CGroupMask supported =
             CGROUP_MASK_JOINED | CGROUP_MASK_MEMORY | CGROUP_MASK_PIDS | CGROUP_MASK_IO;
