@@ -89,19 +89,21 @@ struct InotifyData {
 
 struct cv_event_source {
     WakeupType wakeup;
-    uint32_t n_ref;
-    cv_event *event; // NULL once it has left its loop
-    void *userdata;
-    cv_event_handler prepare;
+    unsigned prepare_index;
+    uint64_t prepare_iteration;
     char *description;
     cv_destroy_handler destroy_callback;
     cv_event_handler ratelimit_expire_callback;
     ListLinks<cv_event_source> links;
-    unsigned prepare_index, pending_index;
-    uint64_t prepare_iteration, pending_iteration;
-    int64_t priority;
+    // What each turn needs stands together, with the callback or a timer's moments right behind.
     RateLimit rate_limit;
-    // What queues compare stands together, with a timer's moments right behind.
+    cv_event_handler prepare;
+    cv_event *event; // NULL once it has left its loop
+    void *userdata;
+    int64_t priority;
+    uint64_t pending_iteration;
+    uint32_t n_ref;
+    unsigned pending_index;
     EventSourceType type;
     signed enabled : 3;
     bool pending : 1;

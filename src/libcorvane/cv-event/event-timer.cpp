@@ -75,8 +75,7 @@ int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock) {
 static void sort_by_window(cv_event_source *s, ClockData *d) {
     const Window window = window_of(s);
     if (window.earliest == USEC_INFINITY) {
-        d->earliest.rest(s);
-        d->latest.rest(s);
+        d->earliest.rest(s); // the other queue drops it if it ever comes first there, and most are set anew before
     } else {
         d->earliest.sort(s, window.earliest);
         d->latest.sort(s, window.latest);
@@ -153,8 +152,12 @@ int event_arm_timer(cv_event *e, ClockData *d) {
         return 0;
     d->needs_rearm = false;
 
-    const auto *earliest = d->earliest.first();
-    const usec_t next = earliest ? sleep_between(e, earliest->rank, d->latest.first()->rank) : USEC_INFINITY;
+    usec_t next = USEC_INFINITY;
+    if (const auto *earliest = d->earliest.first()) {
+        while (window_of(d->latest.first()->item).earliest == USEC_INFINITY)
+            d->latest.rest(d->latest.first()->item);
+        next = sleep_between(e, earliest->rank, d->latest.first()->rank);
+    }
     if (next == d->next || d->fd < 0)
         return 0;
     TRY(arm_timerfd(d->fd, next));

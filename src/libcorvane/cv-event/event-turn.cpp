@@ -74,10 +74,6 @@ static void callback_returned(cv_event *e, cv_event_source *s, int r, const char
         check(cv_event_source_set_enabled(s, CV_EVENT_OFF) >= 0);
 }
 
-static bool has_ratelimit(const cv_event_source *s) {
-    return EVENT_SOURCE_CAN_RATE_LIMIT(s->type) && s->rate_limit.interval > 0 && s->rate_limit.burst > 0;
-}
-
 static int event_source_enter_ratelimited(cv_event_source *s) {
     if (s->ratelimited)
         return 0;
@@ -286,10 +282,12 @@ static int process_timers(cv_event *e) {
 }
 
 static int wait_for_events(cv_event *e, usec_t timeout) {
-    // Since the loop was prepared, a source may have become ready or a clock may have lost its alarm.
-    TRY(arm_clocks(e));
+    // Since the loop was prepared, a source may have become ready or a clock may have lost its alarm. Clocks needn't wake
+    // a loop that doesn't sleep.
     if (event_next_pending(e))
         timeout = 0;
+    if (timeout > 0)
+        TRY(arm_clocks(e));
     const int r = collect_events(e, timeout);
     if (r == -EINTR)
         return 1;
@@ -322,10 +320,12 @@ static int prepare_turn(cv_event *e) {
     check_return(!event_of_other_thread(e), -EREMOTEIO);
     if (!e->exit_requested) {
         e->iteration++;
-        e->state = CV_EVENT_PREPARING;
-        const int r = event_prepare_sources(e);
-        e->state = CV_EVENT_INITIAL;
-        TRY(r);
+        if (e->prepare) {
+            e->state = CV_EVENT_PREPARING;
+            const int r = event_prepare_sources(e);
+            e->state = CV_EVENT_INITIAL;
+            TRY(r);
+        }
         if (e->pressure_to_write)
             TRY(process_memory_pressure_writes(e));
         if (e->inodes_to_close)
@@ -334,8 +334,8 @@ static int prepare_turn(cv_event *e) {
             e->state = CV_EVENT_PENDING;
             return 1;
         }
-        TRY(arm_clocks(e));
         if (!event_next_pending(e) && !e->need_process_child && !event_has_buffered_inotify(e)) {
+            TRY(arm_clocks(e));
             e->state = CV_EVENT_ARMED;
             return 0;
         }
@@ -343,8 +343,10 @@ static int prepare_turn(cv_event *e) {
 
     // Something waits already: see without delay what else has come in, which may be more urgent.
     const int r = wait_turn(e, 0);
-    if (r == 0)
+    if (r == 0) {
+        TRY(arm_clocks(e));
         e->state = CV_EVENT_ARMED;
+    }
     return r;
 }
 
@@ -358,7 +360,7 @@ int cv_event_prepare(cv_event *e) {
 }
 
 static int source_dispatch(cv_event *e, cv_event_source *s) {
-    if (has_ratelimit(s) && !ratelimit_below(&s->rate_limit)) {
+    if (s->rate_limit.interval > 0 && !ratelimit_below(&s->rate_limit)) {
         TRY(event_source_enter_ratelimited(s));
         return 1;
     }
@@ -366,7 +368,7 @@ static int source_dispatch(cv_event *e, cv_event_source *s) {
         TRY(source_switch(s, CV_EVENT_OFF)); // one move among the timers instead of two
     else if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
         TRY(source_set_pending(s, false));
-    if (s->type != SOURCE_POST)
+    if (e->post_sources && s->type != SOURCE_POST)
         for (auto *post : values<cv_event_source>(e->post_sources))
             if (event_source_is_online(post))
                 TRY(source_set_pending(post, true));
@@ -542,6 +544,10 @@ int cv_event_source_set_ratelimit(cv_event_source *s, uint64_t interval_usec, un
     TRY(event_source_leave_ratelimit(s, false));
     s->rate_limit = {.interval = interval_usec, .burst = burst, .num = 0, .begin = 0};
     return 0;
+}
+
+static bool has_ratelimit(const cv_event_source *s) {
+    return EVENT_SOURCE_CAN_RATE_LIMIT(s->type) && s->rate_limit.interval > 0 && s->rate_limit.burst > 0;
 }
 
 int cv_event_source_get_ratelimit(cv_event_source *s, uint64_t *ret_interval_usec, unsigned *ret_burst) {
