@@ -31,7 +31,7 @@ struct TypeText {
 };
 
 // Whether this type may come next. Only the message itself takes new types: its signature grows by them.
-static int announce_type(cv_bus_message *m, BusMessageContainer *container, TypeText type) {
+static int announce_type(cv_bus_message *m, BusMessageContainer *container, const TypeText &type) {
     if (container->signature && container->signature[container->index])
         return type.begins(container->signature + container->index) ? 0 : -ENXIO;
     if (container->enclosing != 0)
@@ -48,6 +48,12 @@ static int announce_type(cv_bus_message *m, BusMessageContainer *container, Type
         *to++ = type.last;
     *to = 0;
     return 0;
+}
+
+// The same for a type of one character, which most are.
+static int announce_type(cv_bus_message *m, BusMessageContainer *container, char type) {
+    const char next = container->signature ? container->signature[container->index] : 0;
+    return next == type ? 0 : next ? -ENXIO : announce_type(m, container, TypeText{type});
 }
 
 static void move_past(BusMessageContainer *container, size_t length) {
@@ -74,7 +80,7 @@ int message_append_basic(cv_bus_message *m, char type, const void *value, const 
     check_return(facts.basic, -EINVAL);
     check_return(!m->poisoned, -ESTALE);
     BusMessageContainer *container = message_get_last_container(m);
-    TRY(announce_type(m, container, {type}));
+    TRY(announce_type(m, container, type));
 
     const char *text = static_cast<const char *>(value);
     char *stored;
@@ -175,7 +181,7 @@ static int open_array(cv_bus_message *m, BusMessageContainer *enclosing, const c
 static int open_variant(cv_bus_message *m, BusMessageContainer *enclosing, const char *contents) {
     if (!signature_is_single(contents, false))
         return -EINVAL;
-    TRY(announce_type(m, enclosing, {CV_BUS_TYPE_VARIANT}));
+    TRY(announce_type(m, enclosing, CV_BUS_TYPE_VARIANT));
     const size_t length = strlen(contents);
     if (length > BUS_SIGNATURE_LENGTH_MAX)
         return -EINVAL;
@@ -355,7 +361,7 @@ int cv_bus_message_append_string_space(cv_bus_message *m, size_t size, char **re
     check_return(!m->sealed, -EPERM);
     check_return(!m->poisoned, -ESTALE);
     BusMessageContainer *container = message_get_last_container(m);
-    TRY(announce_type(m, container, {CV_BUS_TYPE_STRING}));
+    TRY(announce_type(m, container, CV_BUS_TYPE_STRING));
     if (size > BUS_MESSAGE_SIZE_LIMIT - 5)
         return out_of_memory(m);
     auto *space = static_cast<char *>(message_extend_body(m, 4, 4 + size + 1));
@@ -510,7 +516,7 @@ int cv_bus_message_append_string_memfd(cv_bus_message *m, int memfd, uint64_t of
     if (range.size == 0 || range.size > UINT32_MAX) // the file holds the string's NUL, too
         return -EINVAL;
     BusMessageContainer *container = message_get_last_container(m);
-    TRY(announce_type(m, container, {CV_BUS_TYPE_STRING}));
+    TRY(announce_type(m, container, CV_BUS_TYPE_STRING));
     auto *length = static_cast<uint32_t *>(message_extend_body(m, 4, 4));
     if (!length)
         return -ENOMEM;

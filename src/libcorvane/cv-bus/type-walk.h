@@ -6,25 +6,25 @@
 
 class TypeWalk {
 public:
-    explicit TypeWalk(const char *types) : at_{types, strlen(types), NO_ARRAY} {}
+    explicit TypeWalk(const char *types) { levels_[0] = {types, strlen(types), NO_ARRAY}; }
 
     // Whether the present container has no more values: leave it then.
     bool container_done() const {
-        return at_.n_elements == 0 || (at_.n_elements == NO_ARRAY && at_.length == 0);
+        return at_->n_elements == 0 || (at_->n_elements == NO_ARRAY && at_->length == 0);
     }
     // False when no container was open.
     bool type_stack_pop() {
-        if (depth_ == 0)
+        if (at_ == levels_)
             return false;
-        at_ = levels_[--depth_];
+        --at_;
         return true;
     }
 
     // The next type. Inside of an array it stays for the elements that follow.
     char next() {
-        type_ = at_.types;
-        if (at_.n_elements != NO_ARRAY)
-            --at_.n_elements;
+        type_ = at_->types;
+        if (at_->n_elements != NO_ARRAY)
+            --at_->n_elements;
         else
             skip(1);
         return *type_;
@@ -62,18 +62,17 @@ private:
     };
 
     void skip(size_t n) {
-        at_.types += n;
-        at_.length -= n;
+        at_->types += n;
+        at_->length -= n;
     }
     void skip_outside_array(size_t n) {
-        if (at_.n_elements == NO_ARRAY)
+        if (at_->n_elements == NO_ARRAY)
             skip(n);
     }
     int type_stack_push(Level inner) {
-        if (depth_ >= BUS_CONTAINER_DEPTH)
+        if (at_ == levels_ + BUS_CONTAINER_DEPTH)
             return -EINVAL;
-        levels_[depth_++] = at_;
-        at_ = inner;
+        *++at_ = inner;
         return 0;
     }
     int copy_contents(size_t length) {
@@ -84,9 +83,9 @@ private:
         return 0;
     }
 
-    Level at_;
+    Level *at_ = levels_; // the present container
     const char *type_ = nullptr;
-    size_t length_ = 0, depth_ = 0;
+    size_t length_ = 0;
     char contents_[BUS_SIGNATURE_LENGTH_MAX + 1];
-    Level levels_[BUS_CONTAINER_DEPTH];
+    Level levels_[BUS_CONTAINER_DEPTH + 1];
 };

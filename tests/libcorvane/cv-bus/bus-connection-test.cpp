@@ -568,6 +568,44 @@ TEST(BusCalls, LargeMessagesAreWrittenInParts) {
     EXPECT_EQ(results, "ok;");
 }
 
+// A message with descriptors that leaves in many pieces has them once, with its own first bytes.
+TEST(BusCalls, DescriptorsStayWithTheirMessage) {
+    const auto before = open_descriptors();
+    {
+        BusPair pair;
+        const int small = 4096;
+        ASSERT_EQ(setsockopt(pair.client->output_fd, SOL_SOCKET, SO_SNDBUF, &small, sizeof small), 0);
+        std::string received;
+        ASSERT_EQ(cv_bus_add_filter(pair.server.get(), nullptr,
+                                    [](cv_bus_message *m, void *userdata, cv_bus_error *) {
+                                        const char *text;
+                                        int fds[2];
+                                        char content[2] = "";
+                                        EXPECT_EQ(cv_bus_message_read(m, "hsh", &fds[0], &text, &fds[1]), 1);
+                                        EXPECT_EQ(m->n_fds, 2u);
+                                        for (const int fd : fds) {
+                                            EXPECT_EQ(pread(fd, content, 1, 0), 1);
+                                            *static_cast<std::string *>(userdata) += content;
+                                        }
+                                        return 1;
+                                    },
+                                    &received),
+                  0);
+        const std::string large(300000, 'x');
+        for (const char *contents : {"ab", "cd", "ef"}) {
+            OwnedMessage m;
+            const OwnedFd first(memfd_new_and_seal("x", contents, 1)), second(memfd_new_and_seal("x", contents + 1, 1));
+            ASSERT_EQ(cv_bus_message_new_signal(pair.client.get(), Out(m), "/", "a.b", "C"), 0);
+            ASSERT_EQ(cv_bus_message_append(m.get(), "hsh", first.get(), large.c_str(), second.get()), 1);
+            ASSERT_EQ(cv_bus_send(pair.client.get(), m.get(), nullptr), 1);
+        }
+        EXPECT_GT(pair.client->windex, 0u);
+        EXPECT_TRUE(pair.settle());
+        EXPECT_EQ(received, "abcdef");
+    }
+    EXPECT_EQ(open_descriptors(), before);
+}
+
 TEST(BusCalls, CookiesComeRoundWithoutMeetingAWaitingCall) {
     BusPair pair;
     std::string results;

@@ -42,6 +42,30 @@ TEST(BusCreds, FromAProcess) {
     EXPECT_EQ(cv_bus_creds_new_from_pid(0, CV_BUS_CREDS_AUGMENT, Out(c)), -EOPNOTSUPP);
 }
 
+// It runs no program, so it has no command line and nothing that could be confused with a process that has gone.
+TEST(BusCreds, OfAKernelThread) {
+    constexpr pid_t THREAD = 2;
+    if (pid_is_kernel_thread(THREAD) <= 0)
+        GTEST_SKIP() << "no kernel thread is visible";
+    OwnedCreds c;
+    const uint64_t mask = CV_BUS_CREDS_PPID | CV_BUS_CREDS_UID | CV_BUS_CREDS_COMM | CV_BUS_CREDS_EXE |
+                          CV_BUS_CREDS_CMDLINE | CV_BUS_CREDS_TTY | CV_BUS_CREDS_EFFECTIVE_CAPS;
+    ASSERT_EQ(cv_bus_creds_new_from_pid(THREAD, mask, Out(c)), 0);
+    pid_t ppid;
+    const char *text;
+    char **arguments;
+    EXPECT_EQ(cv_bus_creds_get_ppid(c.get(), &ppid), -ENXIO);
+    EXPECT_EQ(cv_bus_creds_get_cmdline(c.get(), &arguments), -ENXIO);
+    EXPECT_EQ(cv_bus_creds_get_tty(c.get(), &text), -ENXIO);
+    EXPECT_EQ(cv_bus_creds_get_comm(c.get(), &text), 0);
+    EXPECT_EQ(cv_bus_creds_has_effective_cap(c.get(), 0), 1);
+    // Only those who may look at the thread learn that there is no program.
+    const uint64_t found = cv_bus_creds_get_mask(c.get());
+    EXPECT_EQ(cv_bus_creds_get_exe(c.get(), &text), found & CV_BUS_CREDS_EXE ? -ENXIO : -ENODATA);
+    EXPECT_EQ(found | CV_BUS_CREDS_EXE, mask | CV_BUS_CREDS_PID);
+    EXPECT_EQ(cv_bus_creds_get_augmented_mask(c.get()), found & ~CV_BUS_CREDS_PID);
+}
+
 std::string written(const std::function<void(FILE *)> &write) {
     char *text;
     size_t size;
