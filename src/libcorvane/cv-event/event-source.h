@@ -211,7 +211,8 @@ struct cv_event {
 
     uint64_t origin_id, iteration;
     int64_t most_urgent; // no source has a lower priority value
-    triple_timestamp timestamp; // of this turn; 0 for clocks that nobody has asked for in it
+    usec_t last_wait;           // by the coarse clock; 0 before the first
+    triple_timestamp timestamp; // of the turn since then; 0 for clocks that nobody has asked for in it
     int state;
     bool exit_requested, need_process_child, watchdog, profile_delays;
     int exit_code;

@@ -158,7 +158,7 @@ static int arm_clocks(cv_event *e) {
 static bool next_is_certain(const cv_event *e) {
     const cv_event_source *next = event_next_pending(e);
     return next && next->priority <= e->most_urgent && !e->need_process_child && !event_has_buffered_inotify(e) &&
-           now(CLOCK_MONOTONIC_COARSE) <= e->timestamp.monotonic;
+           now(CLOCK_MONOTONIC_COARSE) == e->last_wait;
 }
 
 static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t timeout) {
@@ -231,8 +231,10 @@ static int process_epoll(cv_event *e, usec_t timeout, int64_t threshold, int64_t
             return -ENOMEM;
         timeout = 0;
     }
-    if (threshold == INT64_MAX)
-        e->timestamp = {.realtime = 0, .monotonic = now(CLOCK_MONOTONIC), .boottime = 0};
+    if (threshold == INT64_MAX) {
+        e->last_wait = now(CLOCK_MONOTONIC_COARSE);
+        e->timestamp = {};
+    }
 
     bool something_new = false;
     int64_t min_priority = threshold;
@@ -249,10 +251,13 @@ static int arm_watchdog(cv_event *e) {
 }
 
 static int process_watchdog(cv_event *e) {
-    if (!e->watchdog || e->timestamp.monotonic < usec_add(e->watchdog_last, e->watchdog_period / 4))
+    if (!e->watchdog)
+        return 0;
+    const usec_t time = time_of_turn(e, CLOCK_MONOTONIC);
+    if (time < usec_add(e->watchdog_last, e->watchdog_period / 4))
         return 0;
     TRY(cv_notify(false, "WATCHDOG=1"));
-    e->watchdog_last = e->timestamp.monotonic;
+    e->watchdog_last = time;
     return arm_watchdog(e);
 }
 
