@@ -222,6 +222,7 @@ struct cv_event {
 
     unsigned n_sources;
     struct epoll_event *event_queue;
+    size_t event_queue_room;
     cv_event_source *sources;
     cv_event_source *sigint_source, *sigterm_source;
 
@@ -329,8 +330,12 @@ int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock);
 int event_source_time_prioq_put(cv_event_source *s, ClockData *d);
 void event_source_time_prioq_remove(cv_event_source *s, ClockData *d);
 void event_source_time_prioq_reshuffle(cv_event_source *s);
-int event_arm_timer(cv_event *e, ClockData *d);
-int process_timer(cv_event *e, ClockData *d, clockid_t clock); // 1 when a source came back from its rest
+int rearm_timer(cv_event *e, ClockData *d);
+inline int event_arm_timer(cv_event *e, ClockData *d) { return d->needs_rearm ? rearm_timer(e, d) : 0; }
+int process_due_timers(cv_event *e, ClockData *d, clockid_t clock);
+inline int process_timer(cv_event *e, ClockData *d, clockid_t clock) { // 1 when a source came back from its rest
+    return d->earliest.first() ? process_due_timers(e, d, clock) : 0;
+}
 int flush_timer(int fd, uint32_t events, ClockData *d); // the watchdog's timer has no clock data
 usec_t sleep_between(cv_event *e, usec_t earliest, usec_t latest);
 int arm_timerfd(int fd, usec_t time);

@@ -147,9 +147,7 @@ int arm_timerfd(int fd, usec_t time) {
     return timerfd_settime(fd, TFD_TIMER_ABSTIME, &when, nullptr) < 0 ? -errno : 0;
 }
 
-int event_arm_timer(cv_event *e, ClockData *d) {
-    if (!d->needs_rearm)
-        return 0;
+int rearm_timer(cv_event *e, ClockData *d) {
     d->needs_rearm = false;
 
     usec_t next = USEC_INFINITY;
@@ -181,7 +179,7 @@ int flush_timer(int fd, uint32_t events, ClockData *d) {
     return 0;
 }
 
-int process_timer(cv_event *e, ClockData *d, clockid_t clock) {
+int process_due_timers(cv_event *e, ClockData *d, clockid_t clock) {
     bool callback_ran = false;
     while (const auto *first = d->earliest.first()) {
         if (first->rank > time_of_turn(e, clock))

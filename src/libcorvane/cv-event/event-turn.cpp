@@ -178,8 +178,13 @@ static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t t
     return r < 0 ? -errno : r;
 }
 
-static size_t event_queue_room(const cv_event *e) {
-    return malloc_usable_size(e->event_queue) / sizeof(struct epoll_event);
+static int grow_event_queue(cv_event *e, size_t room) {
+    if (room <= e->event_queue_room)
+        return 0;
+    if (!greedy_realloc(e->event_queue, room))
+        return -ENOMEM;
+    e->event_queue_room = malloc_usable_size(e->event_queue) / sizeof(struct epoll_event);
+    return 0;
 }
 
 static int handle_wake_up(cv_event *e, const struct epoll_event &event, int64_t threshold, int64_t *min_priority) {
@@ -216,19 +221,17 @@ static int handle_wake_up(cv_event *e, const struct epoll_event &event, int64_t 
 
 static int process_epoll(cv_event *e, usec_t timeout, int64_t threshold, int64_t *ret_min_priority) {
     const size_t wanted = e->n_sources > 0 ? e->n_sources : 1;
-    if (!greedy_realloc(e->event_queue, wanted))
-        return -ENOMEM;
+    TRY(grow_event_queue(e, wanted));
     if (event_has_buffered_inotify(e))
         timeout = 0;
 
     int n;
     for (;;) {
-        const size_t room = event_queue_room(e);
+        const size_t room = e->event_queue_room;
         n = TRY(epoll_wait_usec(e->epoll_fd, e->event_queue, static_cast<int>(room), timeout));
         if (static_cast<size_t>(n) < room || room >= 10 * wanted)
             break;
-        if (!greedy_realloc(e->event_queue, room + wanted))
-            return -ENOMEM;
+        TRY(grow_event_queue(e, room + wanted));
         timeout = 0;
     }
     if (threshold == INT64_MAX) {
