@@ -13,14 +13,11 @@
 
 static const SourceKind no_kind = {};
 
-const SourceKind &source_kind(const cv_event_source *s) {
-    static constexpr const SourceKind *kinds[] = {
-        &io_kind,   &time_kind,  &time_kind, &time_kind, &time_kind, &time_kind, &signal_kind,
-        &child_kind, &defer_kind, &post_kind, &exit_kind, &no_kind,   &inotify_kind, &pressure_kind,
-    };
-    static_assert(sizeof(kinds) / sizeof(kinds[0]) == _SOURCE_EVENT_SOURCE_TYPE_MAX);
-    return *kinds[s->type];
-}
+const SourceKind *const source_kinds[] = {
+    &io_kind,    &time_kind,  &time_kind, &time_kind, &time_kind, &time_kind, &signal_kind,
+    &child_kind, &defer_kind, &post_kind, &exit_kind, &no_kind,   &inotify_kind, &pressure_kind,
+};
+static_assert(sizeof(source_kinds) / sizeof(source_kinds[0]) == _SOURCE_EVENT_SOURCE_TYPE_MAX);
 
 const char *source_type_name(EventSourceType type) {
     static constexpr const char *names[] = {
@@ -178,8 +175,7 @@ int generic_exit_callback(cv_event_source *s, void *userdata) {
 }
 
 cv_event_source *source_new(cv_event *e, bool floating, EventSourceType type) {
-    const cv_event_source kind_of{.type = type};
-    auto *s = static_cast<cv_event_source *>(calloc(1, source_kind(&kind_of).size));
+    auto *s = static_cast<cv_event_source *>(calloc(1, source_kinds[type]->size));
     if (!s)
         return nullptr;
     s->n_ref = 1;

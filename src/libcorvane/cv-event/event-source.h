@@ -211,7 +211,7 @@ struct cv_event {
 
     uint64_t origin_id, iteration;
     int64_t most_urgent; // no source has a lower priority value
-    usec_t last_wait;           // by the coarse clock; 0 before the first
+    uint64_t tick_of_wait;      // when the kernel was asked last; 0 before the first time
     triple_timestamp timestamp; // of the turn since then; 0 for clocks that nobody has asked for in it
     int state;
     bool exit_requested, need_process_child, watchdog, profile_delays;
@@ -239,7 +239,8 @@ struct SourceKind {
     void (*release)(cv_event_source *s);
     int (*call)(cv_event_source *s); // runs the callback
 };
-const SourceKind &source_kind(const cv_event_source *s);
+extern const SourceKind *const source_kinds[];
+inline const SourceKind &source_kind(const cv_event_source *s) { return *source_kinds[s->type]; }
 const char *source_type_name(EventSourceType type);
 extern const SourceKind io_kind, time_kind, signal_kind, child_kind, defer_kind, post_kind, exit_kind, inotify_kind,
     pressure_kind;

@@ -324,7 +324,7 @@ int cv_event_now(cv_event *e, clockid_t clock, uint64_t *ret) {
     check_origin(e);
     if (type_of_clock(clock) == _SOURCE_EVENT_SOURCE_TYPE_MAX)
         return -EOPNOTSUPP;
-    const bool before_first_turn = e->last_wait == 0;
+    const bool before_first_turn = e->tick_of_wait == 0;
     *ret = before_first_turn ? now(clock) : time_of_turn(e, clock);
     return before_first_turn;
 }

@@ -152,13 +152,20 @@ static int arm_clocks(cv_event *e) {
     return 0;
 }
 
+// The kernel's coarse clock goes on with its ticks. Reading it takes a fraction of what the precise one does.
+static uint64_t present_tick() {
+    struct timespec tick;
+    (void) clock_gettime(CLOCK_MONOTONIC_COARSE, &tick);
+    return static_cast<uint64_t>(tick.tv_sec) * NSEC_PER_SEC + static_cast<uint64_t>(tick.tv_nsec);
+}
+
 // What comes in now can't run before the next pending source when none is more urgent than that one: it found its place
-// in an earlier or in this turn. Then the kernel needn't be asked in every turn, only once for each tick of its coarse
-// clock, so that the loop's time goes on. Reading that clock takes a fraction of what the precise one does.
+// in an earlier or in this turn. Then the kernel needn't be asked in every turn, only in each tick, so that the loop's
+// time goes on.
 static bool next_is_certain(const cv_event *e) {
     const cv_event_source *next = event_next_pending(e);
     return next && next->priority <= e->most_urgent && !e->need_process_child && !event_has_buffered_inotify(e) &&
-           now(CLOCK_MONOTONIC_COARSE) == e->last_wait;
+           present_tick() == e->tick_of_wait;
 }
 
 static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t timeout) {
@@ -235,7 +242,7 @@ static int process_epoll(cv_event *e, usec_t timeout, int64_t threshold, int64_t
         timeout = 0;
     }
     if (threshold == INT64_MAX) {
-        e->last_wait = now(CLOCK_MONOTONIC_COARSE);
+        e->tick_of_wait = present_tick();
         e->timestamp = {};
     }
 

@@ -4,6 +4,7 @@
 #include "fundamental/memory-blocks.h"
 
 #include <errno.h>
+#include <malloc.h>
 
 template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueue {
     struct Entry {
@@ -11,15 +12,18 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
         Item *item;
     };
     Entry *entries; // a heap with its top at 0, where each entry has four below it; behind it those that rest
-    size_t active, count;
+    size_t active, count, room;
 
     const Entry *first() const { return active > 0 ? entries : nullptr; }
 
     // The item rests until it gets a rank.
     int put(Item *item) {
-        if (!greedy_append(entries, count, Entry{{}, item}))
-            return -ENOMEM;
-        item->*place = static_cast<unsigned>(count - 1);
+        if (count == room) {
+            if (!greedy_realloc(entries, count + 1))
+                return -ENOMEM;
+            room = malloc_usable_size(entries) / sizeof(Entry);
+        }
+        store(count++, {{}, item});
         return 0;
     }
 
