@@ -68,6 +68,40 @@ struct Mount {
 };
 
 CV_API_BEGIN
+// Texts for the bus, always valid UTF-8.
+char *mount_get_what_escaped(const Mount *m);
+char *mount_get_options_escaped(const Mount *m);
+const char *mount_get_fstype(const Mount *m);
+// Somebody else unmounted the path: the table is read again before the next stop.
+int mount_invalidate_state_by_path(Manager *manager, const char *path);
+
 DECLARE_NAMES(mount_exec_command, MountExecCommand);
 DECLARE_NAMES(mount_result, MountResult);
 CV_API_END
+
+// Between the unit, its commands and the kernel's table.
+const MountParameters *mount_parameters(const Mount *m); // in force
+bool mount_is_bind(const MountParameters *p);
+int mount_add_non_exec_dependencies(Mount *m);
+
+void mount_set_state(Mount *m, MountState state);
+void mount_enter_dead(Mount *m, MountResult f);
+void mount_enter_mounted(Mount *m, MountResult f);
+void mount_cycle_clear(Mount *m);
+int mount_start(Unit *u);
+int mount_stop(Unit *u);
+int mount_reload(Unit *u);
+int mount_clean(Unit *u, unsigned mask);
+int mount_can_start(Unit *u);
+int mount_coldplug(Unit *u);
+void mount_sigchld_event(Unit *u, pid_t pid, int code, int status);
+void mount_reset_failed(Unit *u);
+int mount_serialize(Unit *u, FILE *f, FDSet *fds);
+int mount_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds);
+
+int mount_process_proc_self_mountinfo(Manager *manager);
+void mount_enumerate_perpetual(Manager *manager);
+void mount_enumerate(Manager *manager);
+void mount_shutdown(Manager *manager);
+bool mount_subsystem_ratelimited(Manager *manager);
+void mount_catchup(Unit *u);

@@ -13,6 +13,7 @@
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/cgroup-realization.h"
 #include "core/manager/manager-jobs.h"
+#include "core/unit-types/control-processes.h"
 #include "core/unit-types/state-tables.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
@@ -359,15 +360,7 @@ static void scope_reset_failed(Unit *u) {
 }
 
 static int scope_get_timeout(Unit *u, usec_t *ret_timeout) {
-    const Scope *s = as<Scope>(u);
-    if (!s->timer_event_source)
-        return 0;
-    usec_t time;
-    TRY(cv_event_source_get_time(s->timer_event_source, &time));
-    if (time == USEC_INFINITY)
-        return 0;
-    *ret_timeout = time;
-    return 1;
+    return time_of_timer(as<Scope>(u), ret_timeout);
 }
 
 int scope_abandon(Scope *s) {

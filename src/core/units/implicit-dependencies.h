@@ -13,4 +13,7 @@ int unit_add_default_target_dependency(Unit *u, Unit *target);
 int unit_add_node_dependency(Unit *u, const char *what, UnitDependency dependency, UnitDependencyMask mask);
 int unit_add_blockdev_dependency(Unit *u, const char *what, UnitDependencyMask mask);
 int unit_patch_contexts(Unit *u);
+
+// The units that need the file systems below a path.
+Set *manager_get_units_requiring_mounts_for(Manager *m, const char *path);
 CV_API_END
