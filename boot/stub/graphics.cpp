@@ -144,11 +144,12 @@ uint32_t mode_of_resolution(EfiGraphicsOutput *output) {
 
 uint32_t largest_mode(EfiGraphicsOutput *output) {
     struct {
-        uint32_t mode, area;
+        uint32_t mode;
+        uint64_t area;
         uint8_t depth;
     } best{};
     each_mode(output, [&](uint32_t number, const EfiGraphicsMode &mode) {
-        const uint32_t area = mode.HorizontalResolution * mode.VerticalResolution;
+        const uint64_t area = uint64_t{mode.HorizontalResolution} * mode.VerticalResolution;
         const uint8_t depth = depth_of(mode);
         if (has_framebuffer(mode) && (area > best.area || (area == best.area && depth > best.depth)))
             best = {number, area, depth};

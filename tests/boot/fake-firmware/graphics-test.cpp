@@ -95,6 +95,16 @@ TEST(Graphics, TheOptionChoosesTheMode) {
     }
 }
 
+TEST(Graphics, TheLargestModeMayHaveMorePixelsThan32BitsCount) {
+    FakeFirmware firmware;
+    Display display({mode(640, 480, EFI_PIXEL_BGR), mode(65535, 65538, EFI_PIXEL_BGR)});
+    firmware.devices = {{{offer(display.protocol)}, ""}};
+    stub_parse_efifb_options("auto");
+    screen_info screen{};
+    EXPECT_EQ(stub_graphics_init(screen), EFI_SUCCESS);
+    EXPECT_EQ(display.current.Mode, 1u);
+}
+
 TEST(Graphics, TheListWaitsForAKey) {
     const struct {
         char16_t key;
