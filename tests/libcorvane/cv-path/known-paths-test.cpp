@@ -34,7 +34,7 @@ TEST(KnownPaths, FollowTheEnvironment) {
             {nullptr, nullptr, CV_PATH_USER_VIDEOS, nullptr, 0, "/films"},
             {nullptr, nullptr, CV_PATH_USER_PICTURES, nullptr, 0, h},
             {nullptr, nullptr, CV_PATH_USER_DESKTOP, nullptr, 0, h + "/Desktop"},
-            {"PATH", "/a:/b", CV_PATH_SEARCH_BINARIES, nullptr, 0, "/a:/b"},
+            {"PATH", "/a\\b:/c\\", CV_PATH_SEARCH_BINARIES, nullptr, 0, "/a\\b:/c\\"},
             {nullptr, nullptr, CV_PATH_SEARCH_BINARIES, nullptr, 0,
              h + "/.local/bin:/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin"},
             {"XDG_DATA_DIRS", "/a:/b", CV_PATH_SEARCH_SHARED, "s", 0, h + "/.local/share/s:/a/s:/b/s"},
