@@ -228,12 +228,14 @@ int bus_socket_read_message(cv_bus *bus) {
     size_t need;
     TRY(bus_socket_read_message_need(bus, &need));
     if (bus->rbuffer_size < need) {
-        void *grown = realloc(bus->rbuffer, need);
-        if (!grown)
-            return -ENOMEM;
-        bus->rbuffer = grown;
+        if (malloc_usable_size(bus->rbuffer) < need) {
+            void *grown = realloc(bus->rbuffer, need);
+            if (!grown)
+                return -ENOMEM;
+            bus->rbuffer = grown;
+        }
         // Never beyond this message: the descriptors that come with the next one are not ours yet.
-        const ssize_t n = bus_read_bytes(bus, static_cast<char *>(grown) + bus->rbuffer_size,
+        const ssize_t n = bus_read_bytes(bus, static_cast<char *>(bus->rbuffer) + bus->rbuffer_size,
                                          need - bus->rbuffer_size, bus->can_fds);
         if (n <= 0)
             return static_cast<int>(n);
