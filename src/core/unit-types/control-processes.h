@@ -107,6 +107,36 @@ template <typename Result> void keep_first(Result &stored, Result result) {
         stored = result;
 }
 
+// How a short command ended.
+template <typename Result>
+Result result_of_exit(int code, int status, Result success, Result exit_code, Result signal,
+                      Result core_dump) {
+    return is_clean_exit(code, status, EXIT_CLEAN_AS_COMMAND, nullptr) ? success
+           : code == CLD_EXITED                                        ? exit_code
+           : code == CLD_KILLED                                        ? signal
+                                                                       : core_dump;
+}
+
+// Notes and logs the end of the command at hand. The name is that of its setting, NULL for a cleaning.
+template <typename Type>
+void finish_command(Type *o, const char *kind, const char *name, bool success, pid_t pid, int code,
+                    int status) {
+    if (o->control_command)
+        exec_status_exit(&o->control_command->exec_status, &o->exec_context, pid, code, status);
+    o->control_command = nullptr;
+    unit_log_process_exit(&o->meta, kind, name, success, code, status);
+}
+
+template <typename Result>
+void read_result(Unit *u, const char *value, Result *ret, Result (*from_string)(const char *),
+                 const char *what = "result") {
+    const Result result = from_string(value);
+    if (result < 0)
+        log_unit_debug(u, "Failed to parse %s value: %s", what, value);
+    else if (result != Result())
+        *ret = result;
+}
+
 template <typename Type> int can_clean_directories(Unit *u, unsigned *ret_mask) {
     ExecCleanMask mask;
     TRY(exec_context_get_clean_mask(&as<Type>(u)->exec_context, &mask));

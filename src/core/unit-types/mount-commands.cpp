@@ -337,18 +337,13 @@ void mount_sigchld_event(Unit *u, pid_t pid, int code, int status) {
     (void) mount_process_proc_self_mountinfo(u->manager);
     pidref_done(&m->control_pid);
 
-    const MountResult f = is_clean_exit(code, status, EXIT_CLEAN_AS_COMMAND, nullptr) ? MOUNT_SUCCESS
-                          : code == CLD_EXITED ? MOUNT_FAILURE_EXIT_CODE
-                          : code == CLD_KILLED ? MOUNT_FAILURE_SIGNAL
-                                               : MOUNT_FAILURE_CORE_DUMP;
+    const MountResult f = result_of_exit(code, status, MOUNT_SUCCESS, MOUNT_FAILURE_EXIT_CODE,
+                                         MOUNT_FAILURE_SIGNAL, MOUNT_FAILURE_CORE_DUMP);
     const bool remounting =
         IN_SET(m->state, MOUNT_REMOUNTING, MOUNT_REMOUNTING_SIGTERM, MOUNT_REMOUNTING_SIGKILL);
     keep_first(remounting ? m->reload_result : m->result, f);
-    if (m->control_command)
-        exec_status_exit(&m->control_command->exec_status, &m->exec_context, pid, code, status);
-    m->control_command = nullptr;
-    unit_log_process_exit(u, "Mount process", mount_exec_command_to_string(m->control_command_id),
-                          f == MOUNT_SUCCESS, code, status);
+    finish_command(m, "Mount process", mount_exec_command_to_string(m->control_command_id),
+                   f == MOUNT_SUCCESS, pid, code, status);
     m->control_command_id = _MOUNT_EXEC_COMMAND_INVALID;
 
     switch (m->state) {
@@ -434,22 +429,14 @@ int mount_serialize(Unit *u, FILE *f, FDSet *fds) {
     return 0;
 }
 
-static void read_result(Unit *u, const char *value, MountResult &ret, const char *message) {
-    const MountResult result = mount_result_from_string(value);
-    if (result < 0)
-        log_unit_debug(u, message, value);
-    else if (result != MOUNT_SUCCESS)
-        ret = result;
-}
-
 int mount_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
     Mount *m = as<Mount>(u);
     if (streq(key, "state"))
         read_state(value, &m->deserialized_state, mount_state_from_string);
     else if (streq(key, "result"))
-        read_result(u, value, m->result, "Failed to parse result value: %s");
+        read_result(u, value, &m->result, mount_result_from_string);
     else if (streq(key, "reload-result"))
-        read_result(u, value, m->reload_result, "Failed to parse reload result value: %s");
+        read_result(u, value, &m->reload_result, mount_result_from_string, "reload result");
     else if (streq(key, "n-retry-umount")) {
         if (safe_atou(value, &m->n_retry_umount) < 0)
             log_unit_debug(u, "Failed to parse n-retry-umount value: %s", value);

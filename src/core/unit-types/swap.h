@@ -64,4 +64,30 @@ int swap_process_device_new(Manager *m, cv_device *device);
 int swap_process_device_remove(Manager *m, cv_device *device);
 DECLARE_NAMES(swap_exec_command, SwapExecCommand);
 DECLARE_NAMES(swap_result, SwapResult);
+
+int swap_get_priority(const Swap *s); // -1: the kernel's choice
+const char *swap_get_options(const Swap *s);
 CV_API_END
+
+// Between the unit, its commands and the kernel's table.
+const SwapParameters *swap_parameters(const Swap *s); // in force
+int swap_set_devnode(Swap *s, const char *devnode);
+Swap *swap_chain(const Swap *s); // the first of all units of one device node
+
+void swap_set_state(Swap *s, SwapState state);
+void swap_enter_dead(Swap *s, SwapResult f);
+void swap_cycle_clear(Swap *s);
+int swap_start(Unit *u);
+int swap_stop(Unit *u);
+int swap_clean(Unit *u, unsigned mask);
+int swap_can_start(Unit *u);
+int swap_coldplug(Unit *u);
+void swap_sigchld_event(Unit *u, pid_t pid, int code, int status);
+void swap_reset_failed(Unit *u);
+int swap_serialize(Unit *u, FILE *f, FDSet *fds);
+int swap_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds);
+
+int swap_process_proc_swaps(Manager *m);
+void swap_enumerate(Manager *m);
+void swap_shutdown(Manager *m);
+bool swap_supported(void);

@@ -2,7 +2,6 @@
 // there, which takes the place of the weak one here, and removes its line.
 #include "core/unit-types/service.h"
 #include "core/unit-types/socket.h"
-#include "core/unit-types/swap.h"
 #include "core/units/unit-loading.h"
 
 #include <stddef.h>
@@ -34,5 +33,4 @@ template <typename Record> static constexpr UnitVTable type(const char *section,
 #define TYPE_TO_COME(name, Record, ...)                                                                      \
     extern constinit const UnitVTable name __attribute__((weak)) = type<Record>(__VA_ARGS__)
 TYPE_TO_COME(service_vtable, Service, "Service", "Unit\0Service\0Install\0");
-TYPE_TO_COME(swap_vtable, Swap, "Swap", "Unit\0Swap\0Install\0");
 TYPE_TO_COME(socket_vtable, Socket, "Socket", "Unit\0Socket\0Install\0");
