@@ -23,74 +23,74 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
                 return -ENOMEM;
             room = malloc_usable_size(entries) / sizeof(Entry);
         }
-        store(count++, {{}, item});
+        store(count++, {}, item);
         return 0;
     }
 
-    void sort(Item *item, const Rank &rank) {
-        if (!contains(item))
+    void sort(Item *item, Rank rank) {
+        const size_t i = item->*place;
+        if (i >= count)
             return;
-        if (item->*place >= active) {
-            store(item->*place, entries[active]);
-            rise(active++, {rank, item});
+        if (i < active) {
+            replace(i, rank, item);
         } else {
-            replace(item->*place, {rank, item});
+            store(i, {}, entries[active].item);
+            rise(active++, rank, item);
         }
     }
 
     void rest(Item *item) {
-        if (!contains(item) || item->*place >= active)
-            return;
         const size_t i = item->*place;
-        const Entry last = entries[--active], leaving = entries[i];
+        if (i >= active)
+            return;
+        const Entry &last = entries[--active];
         if (i != active)
-            replace(i, last);
-        store(active, leaving);
+            replace(i, last.rank, last.item);
+        store(active, {}, item);
     }
 
     void remove(Item *item) {
-        if (!contains(item))
+        if (item->*place >= count)
             return;
         rest(item);
-        store(item->*place, entries[--count]);
+        store(item->*place, {}, entries[--count].item);
         item->*place = UINT32_MAX;
     }
 
 private:
-    bool contains(const Item *item) const { return item->*place < count && entries[item->*place].item == item; }
-
-    void store(size_t i, const Entry &entry) {
-        entries[i] = entry;
-        entry.item->*place = static_cast<unsigned>(i);
+    // All of these take an entry's parts, which fit into registers.
+    void store(size_t i, Rank rank, Item *item) {
+        entries[i] = {rank, item};
+        item->*place = static_cast<unsigned>(i);
     }
 
     // One of the same rank, as it is common, may stand there as well.
-    void replace(size_t i, const Entry &entry) {
-        if (entry.rank < entries[i].rank)
-            rise(i, entry);
-        else if (entries[i].rank < entry.rank)
-            settle(i, entry);
+    void replace(size_t i, Rank rank, Item *item) {
+        if (rank < entries[i].rank)
+            rise(i, rank, item);
+        else if (entries[i].rank < rank)
+            settle(i, rank, item);
         else
-            store(i, entry);
+            store(i, rank, item);
     }
 
-    void rise(size_t i, const Entry &entry) {
-        for (; i > 0 && entry.rank < entries[(i - 1) / 4].rank; i = (i - 1) / 4)
-            store(i, entries[(i - 1) / 4]);
-        store(i, entry);
+    void rise(size_t i, Rank rank, Item *item) {
+        for (size_t above; i > 0 && rank < entries[above = (i - 1) / 4].rank; i = above)
+            store(i, entries[above].rank, entries[above].item);
+        store(i, rank, item);
     }
 
-    void settle(size_t i, const Entry &entry) {
+    void settle(size_t i, Rank rank, Item *item) {
         for (size_t below; (below = 4 * i + 1) < active;) {
             size_t next = below;
             for (size_t k = below + 1; k < below + 4 && k < active; k++)
                 if (entries[k].rank < entries[next].rank)
                     next = k;
-            if (!(entries[next].rank < entry.rank))
+            if (!(entries[next].rank < rank))
                 break;
-            store(i, entries[next]);
+            store(i, entries[next].rank, entries[next].item);
             i = next;
         }
-        store(i, entry);
+        store(i, rank, item);
     }
 };
