@@ -10,6 +10,7 @@
 
 struct PathSpec;
 struct Service;
+struct Socket;
 struct SocketPeer;
 
 enum ServiceType : int {
@@ -180,6 +181,15 @@ struct Service {
 };
 
 CV_API_BEGIN
+// When the service has run for long enough.
+usec_t service_running_timeout(Service *s);
+// The pause before the next automatic restart.
+usec_t service_restart_usec_next(Service *s);
+
+// Takes over the connection of a socket unit on success.
+int service_set_socket_fd(Service *s, int fd, Socket *socket, SocketPeer *peer, bool selinux_context_net);
+void service_release_socket_fd(Service *s);
+
 DECLARE_NAMES(service_type, ServiceType);
 DECLARE_NAMES(service_exit_type, ServiceExitType);
 DECLARE_NAMES(service_restart, ServiceRestart);

@@ -123,6 +123,15 @@ CV_API_BEGIN
 SocketPort *socket_port_free(SocketPort *p);
 void socket_free_ports(Socket *s);
 
+// The record of where a connection comes from: 1, or 0 with none for families that aren't told apart.
+int socket_acquire_peer(Socket *s, int fd, SocketPeer **ret);
+SocketPeer *socket_peer_ref(SocketPeer *p);
+SocketPeer *socket_peer_unref(SocketPeer *p);
+void socket_connection_unref(Socket *s); // a service let go of its connection
+// The open descriptors, which stay the ports': their number.
+int socket_collect_fds(Socket *s, int **ret);
+const char *socket_fdname(const Socket *s);
+
 DECLARE_NAMES(socket_exec_command, SocketExecCommand);
 DECLARE_NAMES(socket_result, SocketResult);
 DECLARE_NAMES(socket_timestamping, SocketTimestamping);

@@ -1,6 +1,5 @@
 // Stand-ins for the types of units that have no file of their own yet. Whoever writes one defines its table
 // there, which takes the place of the weak one here, and removes its line.
-#include "core/unit-types/service.h"
 #include "core/unit-types/socket.h"
 #include "core/units/unit-loading.h"
 
@@ -32,5 +31,4 @@ template <typename Record> static constexpr UnitVTable type(const char *section,
 
 #define TYPE_TO_COME(name, Record, ...)                                                                      \
     extern constinit const UnitVTable name __attribute__((weak)) = type<Record>(__VA_ARGS__)
-TYPE_TO_COME(service_vtable, Service, "Service", "Unit\0Service\0Install\0");
 TYPE_TO_COME(socket_vtable, Socket, "Socket", "Unit\0Socket\0Install\0");
