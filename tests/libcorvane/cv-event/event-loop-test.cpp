@@ -6,6 +6,7 @@
 #include "tests/support/open-descriptors.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <random>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
@@ -214,6 +215,35 @@ TEST_F(EventLoop, RestingSourcesComeBack) {
     EXPECT_EQ(cv_event_source_get_ratelimit(s.get(), nullptr, nullptr), -ENOEXEC);
     EXPECT_EQ(cv_event_source_set_enabled(s.get(), CV_EVENT_ON), 0);
     EXPECT_EQ(turns(4), "iiii");
+}
+
+// Some other loop sleeps on the descriptor, so the clocks must be set even when what was ready has vanished meanwhile.
+TEST_F(EventLoop, WakesTheLoopAroundIt) {
+    static cv_event_source *vanishing;
+    Traced io{"i"}, idle{"d"}, timer{"t"};
+    OwnedEventSource s, d, t;
+    ASSERT_EQ(cv_event_add_io(loop.get(), Out(s), readable.get(), EPOLLIN, note_io, &io), 0);
+    ASSERT_EQ(cv_event_source_set_ratelimit(s.get(), 10 * USEC_PER_MSEC, 1), 0);
+    ASSERT_EQ(cv_event_source_set_ratelimit_expire_callback(s.get(),
+                                                            [](cv_event_source *s, void *) {
+                                                                cv_event_source_set_enabled(vanishing, CV_EVENT_OFF);
+                                                                return cv_event_source_set_enabled(s, CV_EVENT_OFF);
+                                                            }),
+              0);
+    EXPECT_EQ(turns(2), "i");
+    ASSERT_EQ(cv_event_add_defer(loop.get(), Out(d), note, &idle), 0);
+    vanishing = d.get();
+    ASSERT_EQ(cv_event_add_time(loop.get(), Out(t), CLOCK_MONOTONIC, now(CLOCK_MONOTONIC) + 80 * USEC_PER_MSEC, 1,
+                                note_time, &timer),
+              0);
+    usleep(30 * USEC_PER_MSEC);
+    trace.clear();
+    ASSERT_EQ(cv_event_prepare(loop.get()), 0);
+    struct pollfd outside = {cv_event_get_fd(loop.get()), POLLIN, 0};
+    ASSERT_EQ(poll(&outside, 1, 2000), 1);
+    EXPECT_EQ(cv_event_wait(loop.get(), 0), 1);
+    EXPECT_EQ(cv_event_dispatch(loop.get()), 1);
+    EXPECT_EQ(trace, "t");
 }
 
 TEST_F(EventLoop, SwitchedOffAndOnDuringItsRest) {
