@@ -9,6 +9,8 @@
 #include "basic/log/log.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
+#include "shared/security/selinux-labels.h"
+#include "shared/security/smack-labels.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -19,6 +21,26 @@ static int with_label(int dir_fd, const char *path, mode_t type, const Creation 
     TRY(label_ops_pre(dir_fd, path, type));
     const int r = create(), labelled = label_ops_post(dir_fd, path);
     return r >= 0 && labelled < 0 ? labelled : r;
+}
+
+int mac_init() {
+    TRY(mac_selinux_init());
+    return mac_smack_init();
+}
+
+int mac_init_lazy() {
+    TRY(mac_selinux_init_lazy());
+    return mac_smack_init();
+}
+
+int label_fix_full(int atfd, const char *inode_path, const char *label_path, LabelFixFlags flags) {
+    if (atfd < 0 && atfd != AT_FDCWD)
+        return -EBADF;
+    if (!inode_path && atfd < 0)
+        return -EINVAL;
+    const int selinux = mac_selinux_fix_full(atfd, inode_path, label_path, flags),
+              smack = mac_smack_fix_full(atfd, inode_path, label_path, flags);
+    return selinux < 0 ? selinux : smack < 0 ? smack : 0;
 }
 
 static int result_of_call(int r) { return r < 0 ? -errno : 0; }
@@ -83,8 +105,10 @@ int write_vconsole_conf_label(char **assignments) {
 
 int fopen_temporary_at_label(int dir_fd, const char *target, const char *path, FILE **ret_file,
                              char **ret_temp_path) {
-    return with_label(dir_fd, target, S_IFREG,
-                      [&] { return fopen_temporary_at(dir_fd, path, ret_file, ret_temp_path); });
+    TRY(label_ops_pre(dir_fd, target, S_IFREG));
+    const int r = fopen_temporary_at(dir_fd, path, ret_file, ret_temp_path);
+    (void) label_ops_post(dir_fd, target); // the target itself may not be there yet
+    return r;
 }
 
 int create_shutdown_run_nologin_or_warn(void) {

@@ -17,6 +17,10 @@ enum LabelFixFlags : unsigned {
 CV_FLAGS(LabelFixFlags);
 
 CV_API_BEGIN
+// Programs that make files call one of these first. The second reads the policy only when it is needed.
+int mac_init(void);
+int mac_init_lazy(void);
+
 // Gives an existing file the label that the policy has for the path.
 int label_fix_full(int atfd, const char *inode_path, const char *label_path, LabelFixFlags flags);
 

@@ -15,11 +15,6 @@ static bool exists_cached(const char *path, int *answer) {
     return *answer;
 }
 
-bool mac_selinux_use(void) {
-    static int answer = -1;
-    return exists_cached("/sys/fs/selinux/enforce", &answer);
-}
-
 bool mac_smack_use(void) {
     static int answer = -1;
     return exists_cached("/sys/fs/smackfs/", &answer);

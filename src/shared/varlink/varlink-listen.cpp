@@ -12,6 +12,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-daemon/socket-activation.h"
 #include "shared/containers/descriptor-set.h"
+#include "shared/security/selinux-labels.h"
 #include "shared/varlink/varlink-catalog.h"
 #include "shared/varlink/varlink-internal.h"
 
@@ -463,7 +464,7 @@ int varlink_server_listen_address(VarlinkServer *server, const char *path, mode_
     (void) sockaddr_un_unlink(&address.un);
 
     const mode_t previous = umask(~mode & 0777);
-    const int r = bind(fd.get(), &address.sa, size) < 0 ? -errno : 0;
+    const int r = mac_selinux_bind(fd.get(), &address.sa, size);
     (void) umask(previous);
     if (r < 0)
         return r;
