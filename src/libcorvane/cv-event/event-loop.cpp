@@ -231,13 +231,6 @@ cv_event_source *source_free(cv_event_source *s) {
     return nullptr;
 }
 
-void event_source_pp_prioq_reshuffle(cv_event_source *s) {
-    if (s->pending)
-        event_source_sort_pending(s);
-    if (s->prepare)
-        prioq_reshuffle(s->event->prepare, s, &s->prepare_index);
-}
-
 static bool stays_pending(const cv_event_source *s) { return s->type == SOURCE_DEFER || s->type == SOURCE_EXIT; }
 
 static void resort_after_change(cv_event_source *s) {
@@ -384,14 +377,7 @@ int cv_event_source_get_enabled(cv_event_source *s, int *ret) {
     return s->enabled != CV_EVENT_OFF;
 }
 
-int source_switch(cv_event_source *s, int enabled) {
-    if (s->enabled == enabled)
-        return 0;
-    if (s->type == SOURCE_DEFER) { // stays pending, and neither the kernel nor a clock knows of it
-        s->enabled = enabled & 7;
-        event_source_pp_prioq_reshuffle(s);
-        return 0;
-    }
+int switch_watched_source(cv_event_source *s, int enabled) {
     if (enabled == CV_EVENT_OFF) {
         TRY(event_source_offline(s, enabled, s->ratelimited));
     } else if (s->enabled != CV_EVENT_OFF) {

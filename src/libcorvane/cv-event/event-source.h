@@ -292,8 +292,7 @@ cv_event_source *source_free(cv_event_source *s);
 void source_disconnect(cv_event_source *s);
 int event_source_online(cv_event_source *s, int enabled, bool ratelimited);
 int event_source_offline(cv_event_source *s, int enabled, bool ratelimited);
-void event_source_pp_prioq_reshuffle(cv_event_source *s);
-int source_switch(cv_event_source *s, int enabled); // for a source of a loop that isn't finished
+int switch_watched_source(cv_event_source *s, int enabled);
 int generic_exit_callback(cv_event_source *s, void *userdata);
 
 // A source under construction: freed again unless it is handed over.
@@ -305,6 +304,23 @@ inline void event_source_sort_pending(cv_event_source *s) {
         s->event->pending.sort(s, {s->priority, s->pending_iteration});
     else
         s->event->pending.rest(s);
+}
+
+inline void event_source_pp_prioq_reshuffle(cv_event_source *s) {
+    if (s->pending)
+        event_source_sort_pending(s);
+    if (s->prepare)
+        prioq_reshuffle(s->event->prepare, s, &s->prepare_index);
+}
+// For a source of a loop that isn't finished.
+inline int source_switch(cv_event_source *s, int enabled) {
+    if (s->enabled == enabled)
+        return 0;
+    if (s->type != SOURCE_DEFER)
+        return switch_watched_source(s, enabled);
+    s->enabled = enabled & 7; // it stays pending, and neither the kernel nor a clock knows of it
+    event_source_pp_prioq_reshuffle(s);
+    return 0;
 }
 
 // event-turn
