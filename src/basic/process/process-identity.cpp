@@ -8,7 +8,7 @@
 
 static constexpr pid_t UNKNOWN = 0, BEING_FILLED = -1;
 
-static pid_t cached_pid = UNKNOWN;
+pid_t cached_pid = UNKNOWN;
 static thread_local int main_thread = 0; // 1 yes, -1 no, 0 not known yet
 
 void reset_cached_pid(void) {

@@ -15,3 +15,10 @@ int is_reaper_process(void);
 int make_reaper_process(bool on);
 int must_be_root(void);
 CV_API_END
+
+extern pid_t cached_pid; // positive once it is known
+// The cached PID for hot paths: most often this is one look into memory.
+inline pid_t getpid_inline() {
+    const pid_t known = __atomic_load_n(&cached_pid, __ATOMIC_RELAXED);
+    return known > 0 ? known : getpid_cached();
+}

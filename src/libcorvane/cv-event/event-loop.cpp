@@ -184,7 +184,7 @@ cv_event_source *source_new(cv_event *e, bool floating, EventSourceType type) {
     s->floating = floating;
     s->pending_index = s->prepare_index = s->earliest_index = s->latest_index = PRIOQ_IDX_NULL;
     if (!floating)
-        cv_event_ref(e);
+        e->n_ref++;
     list_prepend<&cv_event_source::links>(e->sources, s);
     e->n_sources++;
     if (e->most_urgent > 0)

@@ -259,7 +259,7 @@ inline cv_event *event_resolve(cv_event *e) { return e == CV_EVENT_DEFAULT ? def
 // A fork inherits the loop's memory but not the right to change what it watches, so every call compares where the loop
 // was made. A source without a loop may be used everywhere.
 inline bool event_origin_changed(const cv_event *e) {
-    return e && e->origin_id != (event_origin_seed ^ static_cast<uint64_t>(getpid_cached()));
+    return e && e->origin_id != (event_origin_seed ^ static_cast<uint64_t>(getpid_inline()));
 }
 // Some other thread's default loop.
 inline bool event_of_other_thread(const cv_event *e) { return e->default_slot && e->default_slot != &default_event; }
