@@ -98,7 +98,8 @@ static void setup_area(Manager *m, const char *path, int priority, bool set_flag
 
 static int load_table(Manager *m, bool set_flags) {
     rewind(m->proc_swaps);
-    (void) fscanf(m->proc_swaps, "%*s %*s %*s %*s %*s\n");
+    if (fscanf(m->proc_swaps, "%*s %*s %*s %*s %*s\n") == EOF)
+        return 0;
     for (unsigned line = 1;; line++) {
         char *text = nullptr;
         int priority;
@@ -109,7 +110,8 @@ static int load_table(Manager *m, bool set_flags) {
                 return 0;
             log_warning("Failed to parse /proc/swaps:%u, skipping.", line);
             // What is left of a short line would be taken for the next one.
-            (void) fscanf(m->proc_swaps, "%*[^\n]");
+            if (fscanf(m->proc_swaps, "%*[^\n]") == EOF)
+                return 0;
             continue;
         }
         OwnedString path;
