@@ -219,7 +219,7 @@ int cv_bus_message_open_container(cv_bus_message *m, char type, const char *cont
     check_return(!m->sealed, -EPERM);
     check_return(contents, -EINVAL);
     check_return(!m->poisoned, -ESTALE);
-    if (!greedy_realloc(m->containers, m->n_containers + 1))
+    if (!message_reserve_container(m))
         return out_of_memory(m);
     OwnedString signature = copy_text(contents);
     if (!signature)

@@ -20,7 +20,7 @@ static const char *find_part(cv_bus_message *m, size_t index, size_t size) {
         if (index < begin)
             return nullptr; // the range began in an earlier part
         if (index + size <= begin + part->size) {
-            if (bus_body_part_map(part) < 0)
+            if (!part->data && bus_body_part_map(part) < 0)
                 return nullptr;
             m->cached_rindex_part = part;
             m->cached_rindex_part_begin = begin;
@@ -301,7 +301,7 @@ int cv_bus_message_enter_container(cv_bus_message *m, char type, const char *con
     }
     if (m->n_containers >= BUS_CONTAINER_DEPTH)
         return -EBADMSG;
-    if (!greedy_realloc(m->containers, m->n_containers + 1))
+    if (!message_reserve_container(m))
         return -ENOMEM;
     BusMessageContainer *enclosing = message_get_last_container(m);
     if (message_end_of_signature(enclosing))

@@ -52,7 +52,7 @@ void bus_message_reset_containers(cv_bus_message *m) {
         bus_container_done(&m->containers[i]);
     free(m->containers);
     m->containers = nullptr;
-    m->n_containers = 0;
+    m->n_containers = m->containers_room = 0;
     m->root_container.index = 0;
 }
 

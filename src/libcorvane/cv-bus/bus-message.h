@@ -111,7 +111,7 @@ struct cv_bus_message {
     int *fds;
 
     BusMessageContainer root_container, *containers;
-    size_t n_containers;
+    size_t n_containers, containers_room;
 
     struct iovec *iovec, iovec_fixed[2];
     unsigned n_iovec;
@@ -138,6 +138,17 @@ inline bool bus_message_expects_reply(const cv_bus_message *m) {
 
 inline BusMessageContainer *message_get_last_container(cv_bus_message *m) {
     return m->n_containers ? &m->containers[m->n_containers - 1] : &m->root_container;
+}
+
+// Makes room for one more container; false when memory is short.
+inline bool message_reserve_container(cv_bus_message *m) {
+    if (m->n_containers == m->containers_room) {
+        const size_t room = m->containers_room + 8;
+        if (!greedy_realloc(m->containers, room))
+            return false;
+        m->containers_room = room;
+    }
+    return true;
 }
 
 CV_API_BEGIN
