@@ -9,7 +9,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-names.h"
 #include "fundamental/result.h"
-#include "shared/images/tree-removal.h"
+#include "shared/files/tree-removal.h"
 
 #include <initializer_list>
 #include <sys/stat.h>

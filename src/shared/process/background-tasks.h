@@ -1,7 +1,7 @@
 #pragma once
 // Slow or blocking operations run in short-lived child processes, so that the caller never waits for them.
 #include "fundamental/api.h"
-#include "shared/images/tree-removal.h"
+#include "shared/files/tree-removal.h"
 
 #include <sys/types.h>
 

@@ -1,5 +1,5 @@
 #include "basic/files/file-kinds.h"
-#include "shared/images/tree-removal.h"
+#include "shared/files/tree-removal.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"

@@ -1,4 +1,4 @@
-#include "shared/images/tree-removal.h"
+#include "shared/files/tree-removal.h"
 
 #include "basic/files/directory-entries.h"
 #include "basic/files/file-kinds.h"

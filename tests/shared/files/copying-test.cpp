@@ -1,0 +1,169 @@
+#include "shared/files/copying.h"
+
+#include "basic/files/file-kinds.h"
+#include "basic/files/file-reading.h"
+#include "basic/io/descriptor.h"
+#include "basic/text/text-edit.h"
+#include "basic/users/user-identity.h"
+#include "shared/files/tree-removal.h"
+
+#include <gtest/gtest.h>
+#include <string>
+#include <sys/file.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+class Copying : public testing::Test {
+protected:
+    std::string folder = "/var/tmp/copying-XXXXXX";
+    void SetUp() override { ASSERT_TRUE(mkdtemp(folder.data())); }
+    void TearDown() override {
+        (void) rm_rf_at(AT_FDCWD, folder.c_str(), REMOVE_TOP | REMOVE_ON_DISK | REMOVE_FIX_MODE);
+    }
+    std::string path(const char *name) const { return folder + "/" + name; }
+    void write_text(const char *name, const std::string &text) const {
+        const OwnedFd fd(open(path(name).c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0640));
+        ASSERT_EQ(write(fd.get(), text.data(), text.size()), static_cast<ssize_t>(text.size()));
+    }
+    std::string text_of(const char *name) const {
+        OwnedString text;
+        size_t size = 0;
+        return read_full_file(path(name).c_str(), Out(text), &size) < 0 ? "(missing)"
+                                                                        : std::string(text.get(), size);
+    }
+    struct stat status_of(const char *name) const {
+        struct stat status {};
+        EXPECT_EQ(lstat(path(name).c_str(), &status), 0) << name;
+        return status;
+    }
+    int copy_tree(const char *from, const char *to, CopyFlags flags, Hashmap *denied = nullptr) const {
+        return copy_tree_at_full(AT_FDCWD, path(from).c_str(), AT_FDCWD, path(to).c_str(), UID_INVALID,
+                                 GID_INVALID, flags, denied, nullptr, nullptr, nullptr, nullptr);
+    }
+};
+
+TEST_F(Copying, BytesStopAtTheLimitAndBothPositionsMove) {
+    write_text("a", "0123456789");
+    const OwnedFd from(open(path("a").c_str(), O_RDONLY | O_CLOEXEC)),
+        to(open(path("b").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    EXPECT_EQ(copy_bytes(from.get(), to.get(), 0, COPY_REFLINK), 1);
+    EXPECT_EQ(copy_bytes(from.get(), to.get(), 4, COPY_REFLINK), 1);
+    EXPECT_EQ(lseek(from.get(), 0, SEEK_CUR), 4);
+    EXPECT_EQ(text_of("b"), "0123");
+    EXPECT_EQ(copy_bytes(from.get(), to.get(), UINT64_MAX, CopyFlags()), 0);
+    EXPECT_EQ(text_of("b"), "0123456789");
+}
+
+TEST_F(Copying, FilesThatLookEmptyToTheKernelAreRead) {
+    const OwnedFd from(open("/proc/self/status", O_RDONLY | O_CLOEXEC)),
+        to(open(path("b").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    EXPECT_EQ(copy_bytes(from.get(), to.get(), UINT64_MAX, CopyFlags()), 0);
+    EXPECT_NE(text_of("b").find("Threads:"), std::string::npos);
+}
+
+TEST_F(Copying, AFullPipeGivesBackWhatWasRead) {
+    write_text("a", std::string(200000, 'x'));
+    const OwnedFd from(open(path("a").c_str(), O_RDONLY | O_CLOEXEC));
+    OwnedFdPair ends;
+    ASSERT_EQ(pipe2(ends.fds, O_NONBLOCK | O_CLOEXEC), 0);
+    void *rest = nullptr;
+    size_t size = 0;
+    EXPECT_EQ(copy_bytes_full(from.get(), ends[1], UINT64_MAX, CopyFlags(), &rest, &size, nullptr, nullptr),
+              -EAGAIN);
+    // Every byte that left the file is in the pipe or in the rest.
+    const off_t taken = lseek(from.get(), 0, SEEK_CUR);
+    std::string piped(1 << 20, 0);
+    const ssize_t in_pipe = read(ends[0], piped.data(), piped.size());
+    EXPECT_EQ(taken, in_pipe + static_cast<off_t>(size));
+    free(rest);
+}
+
+TEST_F(Copying, HolesStayHoles) {
+    const OwnedFd from(open(path("a").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)),
+        to(open(path("b").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    constexpr off_t size = 32 << 20;
+    ASSERT_EQ(pwrite(from.get(), "middle", 6, size / 2), 6);
+    ASSERT_EQ(ftruncate(from.get(), size), 0);
+    EXPECT_EQ(copy_bytes(from.get(), to.get(), UINT64_MAX, COPY_HOLES), 0);
+    struct stat status;
+    ASSERT_EQ(fstat(to.get(), &status), 0);
+    EXPECT_EQ(status.st_size, size);
+    EXPECT_LT(status.st_blocks * 512, 1 << 20);
+    char text[7] = {};
+    EXPECT_EQ(pread(to.get(), text, 6, size / 2), 6);
+    EXPECT_STREQ(text, "middle");
+}
+
+TEST_F(Copying, TreesKeepModesTimesLinksAndAttributes) {
+    ASSERT_EQ(mkdir(path("a").c_str(), 0751), 0);
+    ASSERT_EQ(mkdir(path("a/below").c_str(), 0700), 0);
+    write_text("a/one", "text");
+    ASSERT_EQ(link(path("a/one").c_str(), path("a/below/two").c_str()), 0);
+    ASSERT_EQ(symlink("nowhere", path("a/link").c_str()), 0);
+    ASSERT_EQ(mkfifo(path("a/fifo").c_str(), 0604), 0);
+    const bool has_attributes = setxattr(path("a/one").c_str(), "user.note", "x", 1, 0) == 0;
+    const timespec old[] = {{1000, 5}, {2000, 7}};
+    ASSERT_EQ(utimensat(AT_FDCWD, path("a/one").c_str(), old, 0), 0);
+
+    EXPECT_EQ(copy_tree("a", "b", COPY_HARDLINKS | COPY_REFLINK), 0);
+    EXPECT_EQ(status_of("b").st_mode & 07777, 0751u);
+    EXPECT_EQ(text_of("b/one"), "text");
+    EXPECT_EQ(status_of("b/one").st_mtim.tv_nsec, 7);
+    EXPECT_EQ(status_of("b/one").st_ino, status_of("b/below/two").st_ino);
+    EXPECT_EQ(status_of("b/one").st_nlink, 2u) << "the store of links is still there";
+    EXPECT_TRUE(S_ISLNK(status_of("b/link").st_mode));
+    EXPECT_EQ(status_of("b/fifo").st_mode, S_IFIFO | 0604u);
+    char value[4];
+    EXPECT_EQ(getxattr(path("b/one").c_str(), "user.note", value, sizeof(value)), has_attributes ? 1 : -1);
+
+    EXPECT_EQ(copy_tree("a", "b", CopyFlags()), -EEXIST);
+    write_text("b/one", "kept");
+    EXPECT_EQ(copy_tree("a", "b", COPY_MERGE), 0);
+    EXPECT_EQ(text_of("b/one"), "kept");
+    EXPECT_EQ(copy_tree("a", "b", COPY_MERGE | COPY_REPLACE), 0);
+    EXPECT_EQ(text_of("b/one"), "text");
+}
+
+TEST_F(Copying, DeniedInodesAreLeftOut) {
+    for (const char *directory : {"a", "a/empty", "a/full"})
+        ASSERT_EQ(mkdir(path(directory).c_str(), 0700), 0);
+    write_text("a/full/file", "");
+    write_text("a/secret", "");
+    struct stat secret = status_of("a/secret"), full = status_of("a/full");
+    OwnedHashmap denied(hashmap_new(&inode_hash_ops));
+    ASSERT_GE(hashmap_put(denied.get(), &secret, reinterpret_cast<void *>(DENY_INODE)), 0);
+    ASSERT_GE(hashmap_put(denied.get(), &full, reinterpret_cast<void *>(DENY_CONTENTS)), 0);
+    EXPECT_EQ(copy_tree("a", "b", CopyFlags(), denied.get()), 0);
+    EXPECT_NE(access(path("b/secret").c_str(), F_OK), 0);
+    EXPECT_NE(access(path("b/full/file").c_str(), F_OK), 0);
+    EXPECT_EQ(access(path("b/full").c_str(), F_OK), 0);
+}
+
+TEST_F(Copying, FilesAppearWholeOrNotAtAll) {
+    write_text("a", "new");
+    write_text("b", "old");
+    const auto copy = [&](CopyFlags flags) {
+        return copy_file_atomic_at_full(AT_FDCWD, path("a").c_str(), AT_FDCWD, path("b").c_str(), 0600, 0, 0,
+                                        flags, nullptr, nullptr);
+    };
+    EXPECT_EQ(copy(CopyFlags()), -EEXIST);
+    EXPECT_EQ(text_of("b"), "old");
+    EXPECT_EQ(copy(COPY_REPLACE | COPY_FSYNC_FULL), 0);
+    EXPECT_EQ(text_of("b"), "new");
+
+    const auto fail = [](uint64_t, void *) { return -EIO; };
+    EXPECT_EQ(copy_file_at_full(AT_FDCWD, path("a").c_str(), AT_FDCWD, path("c").c_str(), O_EXCL, 0600, 0, 0,
+                                CopyFlags(), fail, nullptr),
+              -EIO);
+    EXPECT_NE(access(path("c").c_str(), F_OK), 0);
+}
+
+TEST_F(Copying, ALockedCopyIsTheCallers) {
+    write_text("a", "text");
+    const OwnedFd fd(copy_file_at_full(AT_FDCWD, path("a").c_str(), AT_FDCWD, path("b").c_str(), O_EXCL,
+                                       MODE_INVALID, 0, 0, COPY_LOCK_BSD, nullptr, nullptr));
+    ASSERT_TRUE(fd);
+    const OwnedFd other(open(path("b").c_str(), O_RDONLY | O_CLOEXEC));
+    EXPECT_LT(flock(other.get(), LOCK_EX | LOCK_NB), 0);
+    EXPECT_EQ(status_of("b").st_mode & 0777, 0640u);
+}
