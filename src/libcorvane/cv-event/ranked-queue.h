@@ -23,7 +23,7 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
                 return -ENOMEM;
             room = malloc_usable_size(entries) / sizeof(Entry);
         }
-        store(count++, {}, item);
+        lay(count++, item);
         return 0;
     }
 
@@ -34,7 +34,7 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
         if (i < active) {
             replace(i, rank, item);
         } else {
-            store(i, {}, entries[active].item);
+            lay(i, entries[active].item);
             rise(active++, rank, item);
         }
     }
@@ -46,18 +46,23 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
         const Entry &last = entries[--active];
         if (i != active)
             replace(i, last.rank, last.item);
-        store(active, {}, item);
+        lay(active, item);
     }
 
     void remove(Item *item) {
         if (item->*place >= count)
             return;
         rest(item);
-        store(item->*place, {}, entries[--count].item);
+        lay(item->*place, entries[--count].item);
         item->*place = UINT32_MAX;
     }
 
 private:
+    void lay(size_t i, Item *item) { // to rest
+        entries[i].item = item;
+        item->*place = static_cast<unsigned>(i);
+    }
+
     // All of these take an entry's parts, which fit into registers.
     void store(size_t i, Rank rank, Item *item) {
         entries[i] = {rank, item};
