@@ -327,7 +327,8 @@ void exec_params_shallow_clear(ExecParameters *p) {
 void exec_params_deep_clear(ExecParameters *p) {
     if (!p)
         return;
-    close_many_unset(p->fds, p->n_socket_fds + p->n_storage_fds);
+    if (p->fds)
+        close_many_unset(p->fds, p->n_socket_fds + p->n_storage_fds);
     if (p->prefix)
         for (size_t type = 0; type < _EXEC_DIRECTORY_TYPE_MAX; type++)
             free(p->prefix[type]);

@@ -7,5 +7,6 @@ struct ImagePolicy;
 
 CV_API_BEGIN
 int image_policy_to_string(const ImagePolicy *policy, bool simplify, char **ret);
+int image_policy_from_string(const char *text, ImagePolicy **ret);
 CONFIG_PARSER(config_parse_image_policy); // ImagePolicy *
 CV_API_END
