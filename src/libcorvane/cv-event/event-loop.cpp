@@ -29,7 +29,7 @@ const char *source_type_name(EventSourceType type) {
 }
 
 uint64_t event_origin_seed = 0;
-thread_local cv_event *default_event = nullptr;
+constinit thread_local cv_event *default_event = nullptr;
 
 static void draw_origin_seed() {
     if (__atomic_load_n(&event_origin_seed, __ATOMIC_ACQUIRE) != 0)

@@ -253,7 +253,7 @@ inline const char *source_name(const cv_event_source *s) { return s->description
 
 // The checks that public calls begin with.
 extern uint64_t event_origin_seed; // random, set before there is a loop
-extern thread_local cv_event *default_event;
+extern constinit thread_local cv_event *default_event;
 
 inline cv_event *event_resolve(cv_event *e) { return e == CV_EVENT_DEFAULT ? default_event : e; }
 // A fork inherits the loop's memory but not the right to change what it watches, so every call compares where the loop
