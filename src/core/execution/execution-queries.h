@@ -5,6 +5,11 @@
 #include "core/units/unit.h"
 
 CV_API_BEGIN
+// Namespaces that the unit's processes get for themselves.
+bool exec_needs_network_namespace(const ExecContext *c);
+bool exec_needs_ipc_namespace(const ExecContext *c);
+bool exec_needs_mount_namespace(const ExecContext *c, const ExecParameters *p, const ExecRuntime *rt);
+
 const char *exec_context_tty_path(const ExecContext *c);
 int exec_context_apply_tty_size(const ExecContext *c, int fd, const char *tty_path);
 void exec_context_tty_reset(const ExecContext *c, const ExecParameters *p);

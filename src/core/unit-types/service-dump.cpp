@@ -5,9 +5,9 @@
 #include "basic/log/log.h"
 #include "basic/process/signal-names.h"
 #include "basic/text/text-edit.h"
-#include "basic/time/time-values.h"
 #include "core/control-groups/cgroup-dump.h"
 #include "core/execution/execution-dump.h"
+#include "core/unit-types/dump-lines.h"
 #include "core/unit-types/service-steps.h"
 #include "shared/config/open-file-entries.h"
 
@@ -15,18 +15,6 @@
 #include <inttypes.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
-
-struct Lines {
-    FILE *f;
-    const char *prefix;
-
-    void operator()(const char *name, const char *value) const {
-        fprintf(f, "%s%s: %s\n", prefix, name, or_none(value));
-    }
-    void operator()(const char *name, bool value) const { (*this)(name, yes_no(value)); }
-    void number(const char *name, long value) const { fprintf(f, "%s%s: %li\n", prefix, name, value); }
-    void time(const char *name, usec_t value) const { (*this)(name, timespan_text(value).text); }
-};
 
 static void dump_stored(const ServiceFDStore *entry, FILE *f, const char *prefix, const char *title) {
     struct stat status;
@@ -47,7 +35,7 @@ static void dump_stored(const ServiceFDStore *entry, FILE *f, const char *prefix
             minor(status.st_rdev), or_none(path.get()), accmode_to_string(flags));
 }
 
-static void dump_descriptors(const Service *s, const Lines &line) {
+static void dump_descriptors(const Service *s, const DumpLines &line) {
     if (s->n_fd_store_max > 0) {
         line.number("File Descriptor Store Max", s->n_fd_store_max);
         line("File Descriptor Store Pin", exec_preserve_mode_to_string(s->fd_store_preserve_mode));
@@ -66,7 +54,7 @@ static void dump_descriptors(const Service *s, const Lines &line) {
     }
 }
 
-static void dump_processes(const Service *s, const Lines &line) {
+static void dump_processes(const Service *s, const DumpLines &line) {
     if (pidref_is_set(&s->control_pid))
         line.number("Control PID", s->control_pid.pid);
     if (pidref_is_set(&s->main_pid)) {
@@ -84,7 +72,7 @@ static void dump_processes(const Service *s, const Lines &line) {
         line("Accept Socket", socket->id);
 }
 
-static void dump_times(const Service *s, const Lines &line) {
+static void dump_times(const Service *s, const DumpLines &line) {
     line.time("RestartSec", s->restart_usec);
     line.number("RestartSteps", s->restart_steps);
     line.time("RestartMaxDelaySec", s->restart_max_delay_usec);
@@ -99,20 +87,10 @@ static void dump_times(const Service *s, const Lines &line) {
     line.time("WatchdogSec", s->watchdog_usec);
 }
 
-static void dump_commands(const Service *s, FILE *f, const char *prefix) {
-    const OwnedString deeper = strjoin(prefix, "\t");
-    for (int id = 0; id < _SERVICE_EXEC_COMMAND_MAX; id++) {
-        if (!s->exec_command[id])
-            continue;
-        fprintf(f, "%s-> %s:\n", prefix, service_exec_command_to_string(static_cast<ServiceExecCommand>(id)));
-        exec_command_dump_list(s->exec_command[id], f, deeper ? deeper.get() : prefix);
-    }
-}
-
 void service_dump(Unit *u, FILE *f, const char *prefix) {
     const Service *s = as<Service>(u);
     prefix = or_empty(prefix);
-    const Lines line{f, prefix};
+    const DumpLines line{f, prefix};
     line("Service State", service_state_to_string(s->state));
     line("Result", service_result_to_string(s->result));
     line("Reload Result", service_result_to_string(s->reload_result));
@@ -131,7 +109,7 @@ void service_dump(Unit *u, FILE *f, const char *prefix) {
     dump_times(s, line);
     kill_context_dump(&s->kill_context, f, prefix);
     exec_context_dump(&s->exec_context, f, prefix);
-    dump_commands(s, f, prefix);
+    dump_command_lists(s->exec_command, service_exec_command_to_string, f, prefix);
     if (s->status_text)
         line("Status Text", s->status_text);
     dump_descriptors(s, line);

@@ -132,6 +132,10 @@ void socket_connection_unref(Socket *s); // a service let go of its connection
 int socket_collect_fds(Socket *s, int **ret);
 const char *socket_fdname(const Socket *s);
 
+const char *socket_port_type_to_string(const SocketPort *p);
+SocketPortType socket_port_type_from_string(const char *text);
+int socket_port_to_address(const SocketPort *p, char **ret);
+
 DECLARE_NAMES(socket_exec_command, SocketExecCommand);
 DECLARE_NAMES(socket_result, SocketResult);
 DECLARE_NAMES(socket_timestamping, SocketTimestamping);

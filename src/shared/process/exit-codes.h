@@ -17,7 +17,7 @@ enum ExitStatusClass : unsigned {
 CV_FLAGS(ExitStatusClass);
 
 // Those that programs of the manager end with.
-enum : int { EXIT_GROUP = 216, EXIT_USER = 217, EXIT_CGROUP = 219 };
+enum : int { EXIT_GROUP = 216, EXIT_USER = 217, EXIT_CGROUP = 219, EXIT_NETWORK = 225, EXIT_CHOWN = 235 };
 
 struct ExitStatusMapping {
     const char *name; // NULL for a code without a meaning

@@ -1,0 +1,464 @@
+// Opening what a socket unit listens on, watching it, and closing it again.
+#include "basic/files/directory-making.h"
+#include "basic/files/making-and-removing.h"
+#include "basic/files/safe-lookup.h"
+#include "basic/files/tree-walk.h"
+#include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
+#include "basic/log/log.h"
+#include "basic/net/socket-helpers.h"
+#include "basic/process/child-process.h"
+#include "basic/terminal/display-glyphs.h"
+#include "basic/text/paths.h"
+#include "basic/text/string-vector.h"
+#include "basic/text/text-edit.h"
+#include "basic/users/user-identity.h"
+#include "core/control-groups/bpf-firewall.h"
+#include "core/execution/execution-queries.h"
+#include "core/execution/shareable-namespaces.h"
+#include "core/execution/shared-runtime.h"
+#include "core/unit-types/control-processes.h"
+#include "core/unit-types/service.h"
+#include "core/unit-types/socket-steps.h"
+#include "shared/files/copying.h"
+#include "shared/security/labelled-files.h"
+#include "shared/security/labelled-sockets.h"
+#include "shared/security/selinux-labels.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <mqueue.h>
+#include <netinet/in.h>
+#include <sched.h>
+#include <sys/epoll.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+static auto ports_of(const Socket *s) { return each_in_list<&SocketPort::port>(s->ports); }
+
+static const char *file_of(const SocketPort *p) {
+    return p->type == SOCKET_FIFO     ? p->path
+           : p->type == SOCKET_SOCKET ? socket_address_get_path(&p->address)
+                                      : nullptr;
+}
+
+// ---- Files that aren't sockets ----
+
+// What was there before us has to be what we would have made.
+static int verify_owned(bool is_right_kind, const struct stat &status, mode_t mode) {
+    return is_right_kind && (status.st_mode & 0777) == mode && status.st_uid == getuid() &&
+                   status.st_gid == getgid()
+               ? 0
+               : -EEXIST;
+}
+
+static int open_special(const char *path, bool writable) {
+    OwnedFd fd(open(path, (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | O_NOFOLLOW));
+    struct stat status;
+    if (!fd || fstat(fd.get(), &status) < 0)
+        return -errno;
+    return S_ISREG(status.st_mode) || S_ISCHR(status.st_mode) ? fd.release() : -EEXIST;
+}
+
+static int open_fifo(const char *path, mode_t directory_mode, mode_t socket_mode) {
+    (void) mkdirat_parents_label(AT_FDCWD, path, directory_mode);
+    TRY(mac_selinux_create_file_prepare_at(AT_FDCWD, path, S_IFIFO));
+    const OnExit clear([] { mac_selinux_create_file_clear(); });
+    // Also what the process denies anyway stays denied.
+    const mode_t old_mask = umask(~socket_mode & 0777);
+    umask(old_mask | (~socket_mode & 0777));
+    const int made = mkfifo(path, socket_mode) < 0 ? -errno : 0;
+    umask(old_mask);
+    if (made < 0 && made != -EEXIST)
+        return made;
+    OwnedFd fd(open(path, O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | O_NOFOLLOW));
+    struct stat status;
+    if (!fd || fstat(fd.get(), &status) < 0)
+        return -errno;
+    TRY(verify_owned(S_ISFIFO(status.st_mode), status, socket_mode & ~old_mask));
+    return fd.release();
+}
+
+static int open_queue(const char *path, mode_t mode, int64_t max_messages, int64_t message_size) {
+    mq_attr attributes = {};
+    attributes.mq_flags = O_NONBLOCK;
+    attributes.mq_maxmsg = max_messages;
+    attributes.mq_msgsize = message_size;
+    const mode_t old_mask = umask(~mode & 0777);
+    umask(old_mask | (~mode & 0777));
+    OwnedFd fd(mq_open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_CREAT, mode,
+                       max_messages > 0 && message_size > 0 ? &attributes : nullptr));
+    const int error = errno;
+    umask(old_mask);
+    if (!fd)
+        return -error;
+    struct stat status;
+    if (fstat(fd.get(), &status) < 0)
+        return -errno;
+    TRY(verify_owned(true, status, mode & ~old_mask));
+    return fd.release();
+}
+
+// ---- USB functions: one descriptor that describes the function, and one for each of its endpoints ----
+
+static int open_endpoint(const char *path) {
+    OwnedFd fd(open(path, O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | O_NOFOLLOW));
+    struct stat status;
+    if (!fd || fstat(fd.get(), &status) < 0)
+        return -errno;
+    return S_ISREG(status.st_mode) ? fd.release() : -EEXIST;
+}
+
+static int describe_function(Socket *s, int fd) {
+    const Service *service = s->service.target ? as<Service>(s->service.target) : nullptr;
+    if (!service || !service->usb_function_descriptors || !service->usb_function_strings)
+        return -EINVAL;
+    TRY(copy_file_fd(service->usb_function_descriptors, fd, CopyFlags()));
+    return copy_file_fd(service->usb_function_strings, fd, CopyFlags());
+}
+
+static int open_endpoints(SocketPort *p) {
+    dirent **entries;
+    const int n = scandir(
+        p->path, &entries,
+        [](const dirent *d) -> int { return *d->d_name != '.' && !streq(d->d_name, "ep0"); }, alphasort);
+    if (n < 0)
+        return -errno;
+    OnExit release([&] {
+        for (int i = 0; i < n; i++)
+            free(entries[i]);
+        free(entries);
+    });
+    p->auxiliary_fds = static_cast<int *>(calloc(static_cast<size_t>(n) + 1, sizeof(int)));
+    if (!p->auxiliary_fds)
+        return -ENOMEM;
+    for (int i = 0; i < n; i++) {
+        const OwnedString path = TRY_NEW(OwnedString(path_join(p->path, entries[i]->d_name)));
+        p->auxiliary_fds[i] = TRY(open_endpoint(path_simplify(path.get())));
+        p->n_auxiliary_fds++;
+    }
+    return 0;
+}
+
+static int open_usb_function(Socket *s, SocketPort *p) {
+    const OwnedString path = TRY_NEW(OwnedString(path_join(p->path, "ep0")));
+    p->fd = TRY(open_endpoint(path.get()));
+    TRY(describe_function(s, p->fd));
+    return open_endpoints(p);
+}
+
+// ---- Sockets ----
+
+// The label that the service's program will have.
+static int determine_label(Socket *s, OwnedLabel &ret) {
+    Unit *u;
+    const int r = socket_load_service_unit(s, -EBADF, &u);
+    if (r == -ENODATA)
+        return 0;
+    TRY(r);
+    const Service *service = as<Service>(u);
+    if (service->exec_context.selinux_context) {
+        ret.reset(TRY_NEW(strdup(service->exec_context.selinux_context)));
+        return 0;
+    }
+    const ExecCommand *start = service->exec_command[SERVICE_EXEC_START];
+    OwnedString program;
+    if (!start || chase(start->path, service->exec_context.root_directory, CHASE_PREFIX_ROOT, Out(program),
+                        nullptr) < 0)
+        return 0;
+    const int k = mac_selinux_get_create_label_from_exe(program.get(), Out(ret));
+    return k == -EPERM || k == -EOPNOTSUPP ? 0 : k;
+}
+
+static int listen_on(Socket *s, const SocketAddress *address, const char *label) {
+    return socket_address_listen(address, SOCK_CLOEXEC | SOCK_NONBLOCK, static_cast<int>(s->backlog),
+                                 s->bind_ipv6_only, s->bind_to_device, s->reuse_port, s->free_bind,
+                                 s->transparent, s->directory_mode, s->socket_mode, label);
+}
+
+// A firewall of the unit's group counts only sockets that were made in the group.
+static int needs_own_group(Socket *s, const SocketAddress *address) {
+    const NFTSetContext &sets = s->cgroup_context.nft_set_context;
+    for (size_t i = 0; i < sets.n_sets; i++)
+        if (sets.sets[i].source == NFT_SET_SOURCE_CGROUP)
+            return 1;
+    if (IN_SET(address->sockaddr.sa.sa_family, AF_INET, AF_INET6) && TRY(bpf_firewall_supported()) > 0)
+        return 1;
+    return exec_needs_network_namespace(&s->exec_context);
+}
+
+static int take_namespace(Socket *s, const int storage[2], const char *path, unsigned long flag,
+                          const char *kind) {
+    if (!path || storage[0] < 0)
+        return 0;
+    const int r = open_shareable_ns_path(storage, path, flag);
+    return r < 0 ? log_unit_error_errno(&s->meta, r, "Failed to open %s namespace path %s: %m", kind, path)
+                 : 0;
+}
+
+static void enter_network_namespace(Socket *s, const ExecSharedRuntime *shared) {
+    Unit *u = &s->meta;
+    if (!exec_needs_network_namespace(&s->exec_context) || !shared || shared->netns_storage_socket[0] < 0)
+        return;
+    if (ns_type_supported(NAMESPACE_NET)) {
+        const int r = setup_shareable_ns(shared->netns_storage_socket, CLONE_NEWNET);
+        if (r >= 0)
+            return;
+        log_unit_error_errno(u, r, "Failed to join network namespace: %m");
+    } else if (!s->exec_context.network_namespace_path) {
+        log_unit_warning(u, "PrivateNetwork=yes is configured, but the kernel does not support network "
+                            "namespaces, ignoring.");
+        return;
+    } else
+        log_unit_error(u, "Network namespace path configured but network namespaces not supported.");
+    _exit(EXIT_NETWORK);
+}
+
+struct AddressText {
+    OwnedString text;
+    explicit AddressText(const SocketAddress *address) { (void) socket_address_print(address, Out(text)); }
+    const char *get() const { return or_none(text.get()); }
+};
+
+[[noreturn]] static void listen_for_parent(Socket *s, const SocketAddress *address, const char *label,
+                                           int channel) {
+    Unit *u = &s->meta;
+    enter_network_namespace(s, s->exec_runtime ? s->exec_runtime->shared : nullptr);
+    const int fd = listen_on(s, address, label);
+    if (fd < 0) {
+        log_unit_error_errno(u, fd, "Failed to create listening socket (%s): %m", AddressText(address).get());
+        _exit(EXIT_FAILURE);
+    }
+    const int r = send_one_fd(channel, fd, 0);
+    if (r < 0)
+        log_unit_error_errno(u, r, "Failed to send listening socket (%s) to parent: %m",
+                             AddressText(address).get());
+    _exit(r < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
+}
+
+static int prepare_namespaces(Socket *s) {
+    const int r = unit_setup_exec_runtime(&s->meta);
+    if (r < 0)
+        return log_unit_error_errno(&s->meta, r, "Failed acquire runtime: %m");
+    const ExecSharedRuntime *shared = s->exec_runtime ? s->exec_runtime->shared : nullptr;
+    if (!shared)
+        return 0;
+    TRY(take_namespace(s, shared->netns_storage_socket, s->exec_context.network_namespace_path, CLONE_NEWNET,
+                       "network"));
+    return take_namespace(s, shared->ipcns_storage_socket, s->exec_context.ipc_namespace_path, CLONE_NEWIPC,
+                          "IPC");
+}
+
+static int listen_in_own_group(Socket *s, const SocketAddress *address, const char *label) {
+    Unit *u = &s->meta;
+    TRY(prepare_namespaces(s));
+    OwnedFdPair channel;
+    if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, channel.fds) < 0)
+        return log_unit_error_errno(u, errno, "Failed to create communication channel: %m");
+    OwnedPidRef child;
+    int r = unit_fork_helper_process(u, "(cv-listen)", &child);
+    if (r < 0)
+        return log_unit_error_errno(u, r, "Failed to fork off listener stub process: %m");
+    if (r == 0)
+        listen_for_parent(s, address, label, channel[1]);
+    channel.close(1);
+    const int received = receive_one_fd(channel[0], 0);
+    OwnedFd fd(received);
+    r = wait_for_terminate_and_check("(cv-listen)", child.pid, WAIT_LOG_ABNORMAL);
+    TRY(r);
+    if (received < 0)
+        return log_unit_error_errno(u, received, "Failed to receive listening socket (%s): %m",
+                                    AddressText(address).get());
+    return fd.release();
+}
+
+static int open_socket(Socket *s, SocketPort *p, const char *label) {
+    SocketAddress *address = &p->address;
+    if (IN_SET(address->type, SOCK_STREAM, SOCK_SEQPACKET) && s->socket_protocol == IPPROTO_SCTP)
+        address->protocol = IPPROTO_SCTP;
+    else if (address->type == SOCK_DGRAM && s->socket_protocol == IPPROTO_UDPLITE)
+        address->protocol = IPPROTO_UDPLITE;
+    if (TRY(needs_own_group(s, address)) > 0)
+        return listen_in_own_group(s, address, label);
+    const int fd = listen_on(s, address, label);
+    return fd < 0 ? log_unit_error_errno(&s->meta, fd, "Failed to create listening socket (%s): %m",
+                                         AddressText(address).get())
+                  : fd;
+}
+
+// ---- All ports ----
+
+static void make_symlinks(Socket *s) {
+    const char *target = socket_find_symlink_target(s);
+    if (!target)
+        return;
+    for (const char *path : each_string(const_cast<strv_view>(s->symlinks))) {
+        (void) mkdirat_parents_label(AT_FDCWD, path, s->directory_mode);
+        int r = symlink_idempotent(target, path, false);
+        if (r == -EEXIST && s->remove_on_stop && unlink(path) >= 0)
+            r = symlink_idempotent(target, path, false);
+        if (r < 0)
+            log_unit_warning_errno(&s->meta, r, "Failed to create symlink %s %s %s, ignoring: %m", target,
+                                   special_glyph(GLYPH_RIGHT), path);
+    }
+}
+
+static int open_port(Socket *s, SocketPort *p, const char *label) {
+    Unit *u = &s->meta;
+    int fd;
+    switch (p->type) {
+    case SOCKET_SOCKET:
+        p->fd = TRY(open_socket(s, p, label));
+        socket_apply_socket_options(s, p, p->fd);
+        make_symlinks(s);
+        return 0;
+    case SOCKET_SPECIAL:
+        fd = open_special(p->path, s->writable);
+        if (fd < 0)
+            return log_unit_error_errno(u, fd, "Failed to open special file %s: %m", p->path);
+        break;
+    case SOCKET_FIFO:
+        fd = open_fifo(p->path, s->directory_mode, s->socket_mode);
+        if (fd < 0)
+            return log_unit_error_errno(u, fd, "Failed to open FIFO %s: %m", p->path);
+        p->fd = fd;
+        socket_apply_fifo_options(s, fd);
+        make_symlinks(s);
+        return 0;
+    case SOCKET_MESSAGE_QUEUE:
+        fd = open_queue(p->path, s->socket_mode, s->mq_maxmsg, s->mq_msgsize);
+        if (fd < 0)
+            return log_unit_error_errno(u, fd, "Failed to open message queue %s: %m", p->path);
+        break;
+    default:
+        return open_usb_function(s, p);
+    }
+    p->fd = fd;
+    return 0;
+}
+
+int socket_open_fds(Socket *s) {
+    OwnedLabel label;
+    bool know_label = false;
+    OnExit close_all([&] { socket_close_fds(s); });
+    for (SocketPort *p : ports_of(s)) {
+        if (p->fd >= 0) // from the manager before this one
+            continue;
+        if (p->type == SOCKET_SOCKET && !know_label) {
+            const int r = determine_label(s, label);
+            if (r < 0)
+                return log_unit_error_errno(&s->meta, r, "Failed to determine SELinux label: %m");
+            know_label = true;
+        }
+        TRY(open_port(s, p, label.get()));
+    }
+    close_all.dismiss();
+    return 0;
+}
+
+static void remove_file(const SocketPort *p) {
+    if (p->type == SOCKET_FIFO)
+        (void) unlink(p->path);
+    else if (p->type == SOCKET_MESSAGE_QUEUE)
+        (void) mq_unlink(p->path);
+    else if (const char *path = file_of(p))
+        (void) unlink(path);
+}
+
+void socket_close_fds(Socket *s) {
+    for (SocketPort *p : ports_of(s)) {
+        const bool was_open = p->fd >= 0;
+        p->event_source = cv_event_source_disable_unref(p->event_source);
+        p->fd = safe_close(p->fd);
+        close_many_and_free(p->auxiliary_fds, p->n_auxiliary_fds);
+        p->auxiliary_fds = nullptr;
+        p->n_auxiliary_fds = 0;
+        if (was_open && s->remove_on_stop)
+            remove_file(p);
+    }
+    if (s->remove_on_stop)
+        for (const char *path : each_string(const_cast<strv_view>(s->symlinks)))
+            (void) unlink(path);
+}
+
+// ---- Traffic ----
+
+static int watch(Socket *s, SocketPort *p) {
+    if (p->event_source)
+        return cv_event_source_set_enabled(p->event_source, CV_EVENT_ON);
+    TRY(cv_event_add_io(s->meta.manager->event, &p->event_source, p->fd, EPOLLIN, socket_dispatch_io, p));
+    (void) cv_event_source_set_description(p->event_source, "socket-port-io");
+    return 0;
+}
+
+int socket_watch_fds(Socket *s) {
+    for (SocketPort *p : ports_of(s)) {
+        if (p->fd < 0)
+            continue;
+        int r = watch(s, p);
+        if (r < 0) {
+            log_unit_warning_errno(&s->meta, r, "Failed to watch listening fds: %m");
+            socket_unwatch_fds(s);
+            return r;
+        }
+        r = cv_event_source_set_ratelimit(p->event_source, s->poll_limit_interval, s->poll_limit_burst);
+        if (r < 0)
+            log_unit_debug_errno(&s->meta, r, "Failed to set poll limit on I/O event source, ignoring: %m");
+    }
+    return 0;
+}
+
+void socket_unwatch_fds(Socket *s) {
+    for (const SocketPort *p : ports_of(s)) {
+        const int r =
+            p->fd >= 0 && p->event_source ? cv_event_source_set_enabled(p->event_source, CV_EVENT_OFF) : 0;
+        if (r < 0)
+            log_unit_debug_errno(&s->meta, r, "Failed to disable event source: %m");
+    }
+}
+
+void socket_flush_ports(Socket *s) {
+    for (const SocketPort *p : ports_of(s)) {
+        if (p->fd < 0)
+            continue;
+        (void) flush_accept(p->fd);
+        (void) flush_fd(p->fd);
+    }
+}
+
+// ---- Ownership ----
+
+[[noreturn]] static void chown_files(Socket *s) {
+    Unit *u = &s->meta;
+    uid_t uid = UID_INVALID;
+    gid_t gid = GID_INVALID;
+    const char *user = s->user, *group = s->group;
+    int r = is_empty(user) ? 0 : get_user_creds(&user, &uid, &gid, nullptr, nullptr, UserCredsFlags());
+    if (r < 0) {
+        log_unit_error_errno(u, r, "Failed to resolve user %s: %m", user);
+        _exit(EXIT_USER);
+    }
+    r = is_empty(group) ? 0 : get_group_creds(&group, &gid, UserCredsFlags());
+    if (r < 0) {
+        log_unit_error_errno(u, r, "Failed to resolve group %s: %m", group);
+        _exit(EXIT_GROUP);
+    }
+    for (const SocketPort *p : ports_of(s))
+        if (const char *path = file_of(p); path && chown(path, uid, gid) < 0) {
+            log_unit_error_errno(u, errno, "Failed to chown(): %m");
+            _exit(EXIT_CHOWN);
+        }
+    _exit(EXIT_SUCCESS);
+}
+
+int socket_chown(Socket *s, PidRef *ret_pid) {
+    Unit *u = &s->meta;
+    TRY(unit_arm_timer(u, &s->timer_event_source, true, s->timeout_usec, socket_dispatch_timer));
+    // Looking up names may need a service of ours.
+    OwnedPidRef pid;
+    if (TRY(unit_fork_helper_process(u, "(cv-chown)", &pid)) == 0)
+        chown_files(s);
+    TRY(unit_watch_pidref(u, &pid, true));
+    *ret_pid = pid.release();
+    return 0;
+}
