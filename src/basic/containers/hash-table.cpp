@@ -26,7 +26,6 @@
 // The mark of a bucket: one more than the distance of its entry in the upper half, some bits of the key's
 // hash, the tag, in the lower one. Most other keys are told apart without a look at them.
 constexpr uint8_t MARK_FREE = 0;
-constexpr uint8_t MARK_PENDING = 1;    // an entry that a growing table hasn't placed yet
 constexpr uint8_t MARK_STEP = 1u << 4; // between two distances
 constexpr uint8_t MARK_FAR = 0xf0;     // FAR or more: the key's hash tells
 constexpr uint32_t FAR = 14;
@@ -35,10 +34,6 @@ constexpr uint32_t FAR = 14;
 static uint8_t mark_of(uint64_t depth) {
     return depth < FAR * MARK_STEP ? depth + MARK_STEP : MARK_FAR | depth % MARK_STEP;
 }
-
-// While a table grows, entries on their way lie in slots beside the buckets.
-constexpr uint32_t N_SLOTS = 256;
-constexpr uint32_t FIRST_SLOT = UINT32_MAX - 2 * N_SLOTS;
 
 struct Kind {
     uint8_t entry_size;
@@ -53,9 +48,19 @@ static TilePool ordered_map_pool = {nullptr, nullptr, sizeof(OrderedHashmap), 8}
 
 // Small maps of a process share a key. A map that grows takes the thread's current one, and each further time
 // it grows a new one: what others learn about the order of entries is of no use for long.
-static uint8_t shared_key[16];
-static thread_local uint8_t current_key[16];
-static thread_local bool current_key_made;
+constexpr size_t HASH_KEY_SIZE = 16;
+static uint8_t shared_key[HASH_KEY_SIZE];
+static thread_local const uint8_t *current_key;
+
+// Takes several from the kernel at once: a system call costs as much as moving a hundred entries.
+static void renew_current_key() {
+    static thread_local uint8_t keys[16][HASH_KEY_SIZE];
+    if (!current_key || current_key == keys[0]) {
+        random_bytes(keys, sizeof keys);
+        current_key = keys[0] + sizeof keys;
+    }
+    current_key -= HASH_KEY_SIZE;
+}
 
 static void shared_hash_key_initialize() { random_bytes(shared_key, sizeof shared_key); }
 
@@ -254,50 +259,45 @@ public:
         vacate(bucket);
     }
 
-    // After the table has grown: gives the pending entries of the first buckets their new places. Many are
-    // taken out and hashed before any is put down, so that the accesses to memory overlap.
-    void rehash(uint32_t n_old_buckets) {
-        Entry slots[N_SLOTS + 1];
-        Home homes[N_SLOTS];
-        slots_ = slots;
+    // Fills this empty table with the entries of the one that it replaces. Many are hashed before any is put
+    // down, so that the accesses to memory overlap.
+    void take_over(const Buckets &old) {
+        constexpr uint32_t N_AT_ONCE = 64;
+        const Entry *batch[N_AT_ONCE];
+        Home homes[N_AT_ONCE];
+        uint32_t next = 0;
+        if constexpr (ordered)
+            next = list().first, list().first = list().last = NO_BUCKET;
 
-        uint32_t n_carried = 0, n_placed = 0;
-        for (uint32_t bucket = 0;;) {
-            for (; n_carried + 64 <= N_SLOTS && bucket < n_old_buckets; bucket += 64) {
-                const uint32_t n = n_old_buckets - bucket < 64 ? n_old_buckets - bucket : 64;
-                for (uint64_t pending = equal_marks(marks_ + bucket, n, MARK_PENDING); pending > 0;
-                     pending &= pending - 1) {
-                    const uint32_t from = bucket + std::countr_zero(pending);
-                    move(entries_[from], slots[n_carried++]);
-                    vacate(from);
-                }
+        for (uint32_t n_left = map_->n_entries; n_left > 0;) {
+            uint32_t n = 0;
+            if constexpr (ordered)
+                for (; n < N_AT_ONCE && next != NO_BUCKET; next = batch[n++]->next)
+                    batch[n] = &old.entries_[next];
+            else {
+                for (uint64_t used = used_buckets(old.map_, next); used > 0; used &= used - 1)
+                    batch[n++] = &old.entries_[next + std::countr_zero(used)];
+                next += N_AT_ONCE;
             }
-            if (n_carried == 0)
-                break;
             if (map_->keys != KeyKind::Pointer)
-                for (uint32_t i = 0; i < n_carried; i++)
-                    __builtin_prefetch(slots[i].key);
-            for (uint32_t i = 0; i < n_carried; i++)
-                homes[i] = home_of(map_, slots[i].key);
-            for (uint32_t i = 0; i < n_carried; i++) {
+                for (uint32_t i = 0; i < n; i++)
+                    __builtin_prefetch(batch[i]->key);
+            for (uint32_t i = 0; i < n; i++) {
+                homes[i] = home_of(map_, batch[i]->key);
                 __builtin_prefetch(&marks_[homes[i].bucket], 1);
                 __builtin_prefetch(&entries_[homes[i].bucket], 1);
             }
-            uint32_t n_displaced = 0;
-            for (uint32_t i = 0; i < n_carried; i++, n_placed++)
-                if (place(slots[i], homes[i], slots[N_SLOTS]))
-                    move(slots[N_SLOTS], slots[n_displaced++]);
-            n_carried = n_displaced;
+            for (uint32_t i = 0; i < n; i++)
+                put_down(*batch[i], homes[i]);
+            n_left -= n;
         }
-        check(n_placed == map_->n_entries);
     }
 
 private:
     static constexpr bool ordered = __is_same(Entry, OrderedEntry);
 
-    // The first bucket without an entry that has been placed.
     uint32_t free_from(uint32_t bucket) const {
-        while (marks_[bucket] >= MARK_STEP)
+        while (marks_[bucket] != MARK_FREE)
             bucket = next_bucket(map_, bucket);
         return bucket;
     }
@@ -314,26 +314,18 @@ private:
         }
     }
 
-    // Puts an entry down. True when a pending one lay in the way and has been taken out.
-    bool place(Entry &entry, Home home, Entry &taken_out) {
-        const Spot spot = seek(map_, home, [](const void *) { return false; });
-        const uint32_t end = free_from(spot.bucket);
-        const bool displaces = marks_[end] == MARK_PENDING;
-        if (displaces)
-            move(entries_[end], taken_out);
-        make_room(spot.bucket, end);
-        move(entry, entries_[spot.bucket]);
-        marks_[spot.bucket] = mark_of(spot.depth);
-        return displaces;
+    void put_down(const Entry &entry, Home home) {
+        const Spot spot = marks_[home.bucket] == MARK_FREE
+                              ? Spot{home.bucket, home.tag}
+                              : seek(map_, home, [](const void *) { return false; });
+        if constexpr (__is_same(Entry, SetEntry))
+            insert(spot, entry.key, nullptr);
+        else
+            insert(spot, entry.key, entry.value);
     }
 
     OrderedHashmap &list() { return *static_cast<OrderedHashmap *>(map_); }
-    Entry &at(uint32_t index) { return index >= FIRST_SLOT ? slots_[index - FIRST_SLOT] : entries_[index]; }
-    uint32_t index_of(const Entry &entry) const {
-        const size_t index =
-            (reinterpret_cast<uintptr_t>(&entry) - reinterpret_cast<uintptr_t>(entries_)) / sizeof(Entry);
-        return index < map_->n_buckets ? index : FIRST_SLOT + (&entry - slots_);
-    }
+    Entry &at(uint32_t index) { return entries_[index]; }
 
     void move(const Entry &from, Entry &to) {
         to = from;
@@ -341,7 +333,7 @@ private:
     }
     void mend_links(const Entry &entry) {
         if constexpr (ordered) {
-            const uint32_t index = index_of(entry);
+            const auto index = static_cast<uint32_t>(&entry - entries_);
             (entry.previous == NO_BUCKET ? list().first : at(entry.previous).next) = index;
             (entry.next == NO_BUCKET ? list().last : at(entry.next).previous) = index;
         }
@@ -354,7 +346,6 @@ private:
     HashmapHead *map_;
     Entry *entries_;
     uint8_t *marks_;
-    Entry *slots_ = nullptr;
 };
 
 // Calls the action for the buckets of the map's kind.
@@ -441,37 +432,37 @@ int table_reserve(HashmapHead *map, uint32_t n_more) {
         return -ENOMEM;
 
     const size_t size = std::bit_ceil(n_wanted * bucket_size < 78 ? 78 : n_wanted * bucket_size);
-    auto *buckets = static_cast<uint8_t *>(realloc(direct ? nullptr : map->buckets, size));
+    auto *buckets = static_cast<uint8_t *>(malloc(size));
     if (!buckets)
         return -ENOMEM;
-    const uint32_t n_old = map->n_buckets;
+    HashmapHead old = *map;
     if (direct)
-        memcpy(buckets, map->direct, n_old * bucket_size);
+        old.buckets = old.direct;
     map->buckets = buckets;
     map->n_buckets = size / bucket_size;
     map->capacity =
         map->n_buckets / 5 * 4 + (map->n_buckets % 5 < 3 ? map->n_buckets % 5 : 3); // n + n / 4 buckets
+    map->lowest = 0;
     map->indirect.reciprocal = UINT64_MAX / map->n_buckets;
+    if (!direct || !current_key)
+        renew_current_key();
+    memcpy(map->indirect.hash_key, current_key, HASH_KEY_SIZE);
 
-    if (!direct || !current_key_made) {
-        random_bytes(current_key, sizeof current_key);
-        current_key_made = true;
-    }
-    memcpy(map->indirect.hash_key, current_key, sizeof current_key);
-
-    uint8_t *marks = marks_of(map);
-    memmove(marks, buckets + size_t(n_old) * map->entry_size, n_old);
-    memset(marks + n_old, MARK_FREE, map->n_buckets - n_old);
-    for (uint32_t bucket = 0; bucket < n_old; bucket++)
-        marks[bucket] = marks[bucket] == MARK_FREE ? MARK_FREE : MARK_PENDING;
-
-    with_buckets(map, [n_old](auto buckets) { buckets.rehash(n_old); });
+    memset(marks_of(map), MARK_FREE, map->n_buckets);
+    with_buckets(map, [&old](auto buckets) { buckets.take_over(decltype(buckets)(&old)); });
+    if (!direct)
+        free(old.buckets);
     return 1;
 }
 
 int table_add(HashmapHead *map, Spot spot, const void *key, void *value) {
-    if (map->n_entries >= map->capacity && TRY(table_reserve(map, 1)) > 0)
-        spot = table_seek(map, key);
+    if (map->n_entries >= map->capacity) {
+        // Small tables are many and large ones are dear in memory: they double. Those between grow fourfold,
+        // which moves entries half as often.
+        const bool is_middling = map->n_entries >= 16 && map->n_entries < 2048;
+        if (TRY(table_reserve(map, is_middling ? 2 * map->n_entries : 1)) > 0)
+            spot = table_seek(map, key);
+    }
     with_buckets(map, [=](auto buckets) { buckets.insert(spot, key, value); });
     map->n_entries++;
     map->changed = true;

@@ -125,9 +125,12 @@ CV_API_END
 
 // Goes to the next entry. The one before may have been removed, which moves others.
 inline bool table_step(const HashmapHead *map, HashLoop *loop) {
-    if (loop->used == 0 || map->n_entries != loop->n_entries)
-        if (!_hashmap_next_buckets(map, loop))
+    if (loop->used == 0 || map->n_entries != loop->n_entries) {
+        HashLoop next = *loop; // the library sees a copy, so that the position itself stays in registers
+        if (!_hashmap_next_buckets(map, &next))
             return false;
+        *loop = next;
+    }
     loop->bucket = loop->first + __builtin_ctzll(loop->used);
     loop->used &= loop->used - 1;
     return true;
