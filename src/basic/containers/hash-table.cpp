@@ -133,23 +133,23 @@ static uint32_t distance_at(const HashmapHead *map, uint32_t bucket) {
     return mark < MARK_FAR ? mark / MARK_STEP - 1 : far_distance_at(map, bucket);
 }
 
-// A bit for each of up to 64 marks, set where it is the given one.
-static uint64_t equal_marks(const uint8_t *marks, uint32_t n, uint8_t mark) {
-    uint64_t equal = 0;
+// A bit for each of up to 64 marks, set where there is no entry.
+static uint64_t free_marks(const uint8_t *marks, uint32_t n) {
+    uint64_t free = 0;
     uint32_t i = 0;
     for (; n - i >= 16; i += 16) {
         const __m128i chunk = _mm_loadu_si128(reinterpret_cast<const __m128i *>(marks + i));
-        equal |= uint64_t(unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(chunk, _mm_set1_epi8(mark))))) << i;
+        free |= uint64_t(unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(chunk, _mm_set1_epi8(MARK_FREE))))) << i;
     }
     for (; i < n; i++)
-        equal |= uint64_t(marks[i] == mark) << i;
-    return equal;
+        free |= uint64_t(marks[i] == MARK_FREE) << i;
+    return free;
 }
 
 // A bit for each of the 64 buckets from this one on, set where there is an entry.
 static uint64_t used_buckets(const HashmapHead *map, uint32_t bucket) {
     const uint32_t n = map->n_buckets - bucket < 64 ? map->n_buckets - bucket : 64;
-    return ~equal_marks(marks_of(map) + bucket, n, MARK_FREE) & UINT64_MAX >> (64 - n);
+    return ~free_marks(marks_of(map) + bucket, n) & UINT64_MAX >> (64 - n);
 }
 
 // The first bucket in use from the given one on.
@@ -244,8 +244,8 @@ public:
     void remove(uint32_t bucket) {
         if constexpr (ordered) {
             const Entry entry = entries_[bucket];
-            (entry.next == NO_BUCKET ? list().last : at(entry.next).previous) = entry.previous;
-            (entry.previous == NO_BUCKET ? list().first : at(entry.previous).next) = entry.next;
+            (entry.next == NO_BUCKET ? list().last : entries_[entry.next].previous) = entry.previous;
+            (entry.previous == NO_BUCKET ? list().first : entries_[entry.previous].next) = entry.next;
         }
         // Up to a gap or an entry that lies where it belongs.
         for (uint32_t from = next_bucket(map_, bucket); marks_[from] >= 2 * MARK_STEP;
@@ -269,8 +269,9 @@ public:
         if constexpr (ordered)
             next = list().first, list().first = list().last = NO_BUCKET;
 
-        for (uint32_t n_left = map_->n_entries; n_left > 0;) {
-            uint32_t n = 0;
+        for (uint32_t n = 0, n_left = map_->n_entries; n_left > 0; n_left -= n) {
+            check(next < old.map_->n_buckets);
+            n = 0;
             if constexpr (ordered)
                 for (; n < N_AT_ONCE && next != NO_BUCKET; next = batch[n++]->next)
                     batch[n] = &old.entries_[next];
@@ -289,7 +290,6 @@ public:
             }
             for (uint32_t i = 0; i < n; i++)
                 put_down(*batch[i], homes[i]);
-            n_left -= n;
         }
     }
 
@@ -325,7 +325,6 @@ private:
     }
 
     OrderedHashmap &list() { return *static_cast<OrderedHashmap *>(map_); }
-    Entry &at(uint32_t index) { return entries_[index]; }
 
     void move(const Entry &from, Entry &to) {
         to = from;
@@ -334,8 +333,8 @@ private:
     void mend_links(const Entry &entry) {
         if constexpr (ordered) {
             const auto index = static_cast<uint32_t>(&entry - entries_);
-            (entry.previous == NO_BUCKET ? list().first : at(entry.previous).next) = index;
-            (entry.next == NO_BUCKET ? list().last : at(entry.next).previous) = index;
+            (entry.previous == NO_BUCKET ? list().first : entries_[entry.previous].next) = index;
+            (entry.next == NO_BUCKET ? list().last : entries_[entry.next].previous) = index;
         }
     }
     void vacate(uint32_t bucket) {
@@ -457,11 +456,11 @@ int table_reserve(HashmapHead *map, uint32_t n_more) {
 
 int table_add(HashmapHead *map, Spot spot, const void *key, void *value) {
     if (map->n_entries >= map->capacity) {
-        // Small tables are many and large ones are dear in memory: they double. Those between grow fourfold,
-        // which moves entries half as often.
-        const bool is_middling = map->n_entries >= 16 && map->n_entries < 2048;
-        if (TRY(table_reserve(map, is_middling ? 2 * map->n_entries : 1)) > 0)
-            spot = table_seek(map, key);
+        // Small tables are many and huge ones dear in memory: they double. Those between grow fourfold, since
+        // moving the entries takes most of the time.
+        const bool doubles = map->n_entries < 16 || map->n_entries > 1u << 20;
+        TRY(table_reserve(map, doubles ? 1 : 2 * map->n_entries));
+        spot = table_seek(map, key);
     }
     with_buckets(map, [=](auto buckets) { buckets.insert(spot, key, value); });
     map->n_entries++;

@@ -72,7 +72,7 @@ inline uint64_t siphash24_whole(const void *data, size_t size, const uint8_t key
     for (; at != last; at += 8)
         words.absorb(load_word(at));
     // Where there are eight bytes, a word that ends with the input spares the branches.
-    const uint64_t rest = size < 8 ? load_partial_word(at, size)
-                                   : load_word(last + size % 8 - 8) >> 8 * (7 - size % 8) >> 8;
+    const uint64_t rest =
+        size < 8 ? load_partial_word(at, size) : load_word(last + size % 8 - 8) >> 8 * (7 - size % 8) >> 8;
     return words.finish(rest | static_cast<uint64_t>(size) << 56);
 }

@@ -22,6 +22,7 @@ public:
         EXPECT_EQ(pipe2(report, O_CLOEXEC), 0);
         founder_ = fork();
         if (founder_ == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
             pid = unshare(namespaces) == 0 ? fork() : -1;
             if (pid == 0) {
                 prctl(PR_SET_PDEATHSIG, SIGKILL);
@@ -36,7 +37,13 @@ public:
         EXPECT_EQ(read(report[0], &pid, sizeof(pid)), static_cast<ssize_t>(sizeof(pid)));
         close(report[0]);
     }
-    ~Inhabitant() { sigkill_wait(founder_); }
+    ~Inhabitant() {
+        // It may not have come to ask for its death signal yet. The founder keeps its number from being
+        // reused.
+        if (pid > 0)
+            kill(pid, SIGKILL);
+        sigkill_wait(founder_);
+    }
 
     pid_t pid; // -1 without the right to make namespaces
 
