@@ -15,6 +15,7 @@ enum ColorMode {
 };
 
 #define ANSI_NORMAL "\033[0m"
+#define ANSI_RED "\033[0;31m"
 #define ANSI_HIGHLIGHT "\033[0;1;39m"
 #define ANSI_HIGHLIGHT_RED "\033[0;1;31m"
 
