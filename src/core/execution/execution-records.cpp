@@ -348,9 +348,8 @@ void exec_params_deep_clear(ExecParameters *p) {
 
 // ---- What the processes of a unit share ----
 
-// An owned path that disappears in the background. The placeholder for directories that can't be made always
-// stays.
-static void remove_tree_later(char *path) {
+// The placeholder for directories that can't be made always stays.
+void remove_tree_later(char *path) {
     if (path && !path_equal(path, "/run/corvane/empty")) {
         log_debug("Spawning process to nuke '%s'", path);
         (void) asynchronous_rm_rf(path, REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES);

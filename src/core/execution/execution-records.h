@@ -340,3 +340,5 @@ DECLARE_NAMES(exec_directory_type_mode, ExecDirectoryType);
 DECLARE_NAMES(exec_resource_type, ExecDirectoryType);
 ExecCleanMask exec_clean_mask_from_string(const char *s);
 CV_API_END
+
+void remove_tree_later(char *path); // takes the text; the tree disappears in the background
