@@ -8,13 +8,13 @@
 #include "basic/text/string-vector.h"
 #include "core/control-groups/cgroup-paths.h"
 #include "core/manager/manager-state.h"
+#include "core/units/dump-lines.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/net/address-names.h"
 #include "shared/net/address-prefixes.h"
 #include "shared/security/bpf-programs.h"
 
-#include <stdarg.h>
 #include <utility>
 
 // ---- Whether the kernel holds the values ----
@@ -87,25 +87,9 @@ void dump_memory_setting(Unit *u, FILE *f, const char *prefix, const MemorySetti
 
 // ---- Values as text ----
 
-// Lines of one dump: dump("CPUWeight", "%lu", c->cpu_weight).
-class Lines {
+class Lines : public DumpLines {
 public:
-    Lines(FILE *f, const char *prefix) : f_(f), prefix_(prefix) {}
-    [[gnu::format(printf, 3, 4)]] void operator()(const char *name, const char *format, ...) const {
-        fprintf(f_, "%s%s: ", prefix_, name);
-        va_list arguments;
-        va_start(arguments, format);
-        vfprintf(f_, format, arguments);
-        va_end(arguments);
-        fputc('\n', f_);
-    }
-    void flag(const char *name, bool value) const { (*this)(name, "%s", yes_no(value)); }
-    void number(const char *name, uint64_t value) const { (*this)(name, "%lu", value); }
-    void span(const char *name, usec_t value) const { (*this)(name, "%s", timespan_text(value, 1).text); }
-    void set(const char *name, const CPUSet &value) const {
-        const OwnedString ranges(cpu_set_to_range_string(&value));
-        (*this)(name, "%s", or_empty(ranges.get()));
-    }
+    using DumpLines::DumpLines;
     void addresses(const char *name, const Set *prefixes) const {
         for (const InAddrPrefix *p : values<InAddrPrefix>(prefixes)) {
             char text[INET6_ADDRSTRLEN + 4] = "";
@@ -113,10 +97,6 @@ public:
             (*this)(name, "%s", text);
         }
     }
-
-private:
-    FILE *f_;
-    const char *prefix_;
 };
 
 const char *delegated(const CGroupContext *c, const char *controllers) {

@@ -30,7 +30,8 @@ char **exec_context_get_syscall_archs(const ExecContext *c);
 char **exec_context_get_syscall_log(const ExecContext *c);
 char **exec_context_get_address_families(const ExecContext *c);
 char **exec_context_get_restrict_filesystems(const ExecContext *c);
-const char *exec_context_fdname(const ExecContext *c, int stream); // of 0, 1 or 2; NULL: it takes none by name
+const char *exec_context_fdname(const ExecContext *c,
+                                int stream); // of 0, 1 or 2; NULL: it takes none by name
 
 const char *exec_context_tty_path(const ExecContext *c);
 int exec_context_apply_tty_size(const ExecContext *c, int fd, const char *tty_path);

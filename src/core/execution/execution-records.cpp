@@ -6,6 +6,7 @@
 #include "basic/text/paths.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
+#include "core/execution/system-call-actions.h"
 #include "core/execution/unit-credentials.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
@@ -22,7 +23,6 @@
 #include <syslog.h>
 
 static constexpr mode_t DIRECTORY_MODE = 0755;
-static constexpr int SYSTEM_CALL_KILLS = INT32_MAX - 1; // in place of an errno value
 
 static constexpr NameTable<ExecInput, _EXEC_INPUT_MAX> inputs{{
     {EXEC_INPUT_NULL, "null"},

@@ -1,0 +1,41 @@
+#pragma once
+// Lines of a dump for people, each "NAME: VALUE":
+//     const DumpLines dump(f, prefix);
+//     dump("CPUWeight", "%lu", c->cpu_weight);
+#include "basic/time/time-values.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/text-basics.h"
+#include "shared/containers/bit-sets.h"
+
+#include <stdarg.h>
+#include <stdio.h>
+
+class DumpLines {
+public:
+    DumpLines(FILE *f, const char *prefix) : f_(f), prefix_(or_empty(prefix)) {}
+    [[gnu::format(printf, 3, 4)]] void operator()(const char *name, const char *format, ...) const {
+        fprintf(f_, "%s%s: ", prefix_, name);
+        va_list arguments;
+        va_start(arguments, format);
+        vfprintf(f_, format, arguments);
+        va_end(arguments);
+        fputc('\n', f_);
+    }
+    void flag(const char *name, bool value) const { (*this)(name, "%s", yes_no(value)); }
+    void number(const char *name, uint64_t value) const { (*this)(name, "%lu", value); }
+    void span(const char *name, usec_t value, usec_t accuracy = 1) const {
+        (*this)(name, "%s", timespan_text(value, accuracy).text);
+    }
+    void text(const char *name, const char *value) const { // an absent one has no line
+        if (value)
+            (*this)(name, "%s", value);
+    }
+    void set(const char *name, const CPUSet &value) const {
+        const OwnedString ranges(cpu_set_to_range_string(&value));
+        (*this)(name, "%s", or_empty(ranges.get()));
+    }
+
+protected:
+    FILE *f_;
+    const char *prefix_;
+};

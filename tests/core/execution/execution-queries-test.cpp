@@ -1,0 +1,138 @@
+#include "core/execution/execution-dump.h"
+#include "core/execution/execution-queries.h"
+
+#include "basic/containers/key-hashing.h"
+#include "basic/text/string-vector.h"
+
+#include <filesystem>
+#include <functional>
+#include <gmock/gmock.h>
+#include <string>
+#include <sys/mount.h>
+#include <sys/syscall.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+struct Context : ExecContext {
+    Context() { exec_context_init(this); }
+    ~Context() { exec_context_done(this); }
+};
+
+static std::vector<std::string> list(char **texts) {
+    const OwnedStrings owned(texts);
+    return {texts, texts + strv_length(texts)};
+}
+static std::string written(const std::function<void(FILE *)> &write) {
+    char *text = nullptr;
+    size_t size = 0;
+    FILE *f = open_memstream(&text, &size);
+    write(f);
+    fclose(f);
+    const std::string result(text, size);
+    free(text);
+    return result;
+}
+
+TEST(ExecQueries, FindWhoNeedsAMountNamespace) {
+    struct Case {
+        const char *name;
+        bool needed;
+        void (*set)(ExecContext &c);
+    };
+    for (const Case &t : std::initializer_list<Case>{
+             {"nothing", false, [](ExecContext &) {}},
+             {"network alone", true, [](ExecContext &c) { c.private_network = true; }},
+             {"network without mounts", false,
+              [](ExecContext &c) { c.private_network = true, c.private_mounts = 0; }},
+             {"clock", false, [](ExecContext &c) { c.protect_clock = true; }},
+             {"kernel logs", true, [](ExecContext &c) { c.protect_kernel_logs = true; }},
+             {"shared mounts", false, [](ExecContext &c) { c.mount_propagation_flag = MS_SHARED; }},
+             {"private mounts", true, [](ExecContext &c) { c.mount_propagation_flag = MS_PRIVATE; }},
+             {"the host's root", false, [](ExecContext &c) { c.root_directory = strdup("/"); }},
+             {"another root", true, [](ExecContext &c) { c.root_directory = strdup("/srv/x"); }},
+             {"hidden paths", true, [](ExecContext &c) { (void) strv_extend(&c.inaccessible_paths, "/x"); }},
+         }) {
+        Context c;
+        t.set(c);
+        EXPECT_EQ(exec_needs_mount_namespace(&c, nullptr, nullptr), t.needed) << t.name;
+    }
+}
+
+TEST(ExecQueries, NameFilteredSystemCalls) {
+    Context c;
+    ASSERT_EQ(
+        hashmap_ensure_put(&c.syscall_filter, nullptr, number_pointer(SYS_write + 1), number_pointer(EPERM)),
+        1);
+    ASSERT_EQ(
+        hashmap_ensure_put(&c.syscall_filter, nullptr, number_pointer(SYS_read + 1), number_pointer(-1)), 1);
+    EXPECT_THAT(list(exec_context_get_syscall_filter(&c)), ElementsAre("read", "write:EPERM"));
+    c.syscall_allow_list = true;
+    EXPECT_THAT(list(exec_context_get_syscall_filter(&c)), ElementsAre("read"));
+    EXPECT_THAT(list(exec_context_get_syscall_log(&c)), ElementsAre());
+}
+
+TEST(ExecQueries, ListAndRemoveDirectories) {
+    Context c;
+    ASSERT_EQ(exec_directory_add(&c.directories[EXEC_DIRECTORY_STATE], "foo", "bar"), 1);
+    ASSERT_EQ(exec_directory_add(&c.directories[EXEC_DIRECTORY_CONFIGURATION], "foo", nullptr), 1);
+    ASSERT_EQ(exec_directory_add(&c.directories[EXEC_DIRECTORY_RUNTIME], "web", "link"), 1);
+    char run[] = "/run", state[] = "/var/lib", configuration[] = "/etc";
+    char *prefix[] = {run, state, nullptr, nullptr, configuration, nullptr};
+    char **found = nullptr;
+    ASSERT_EQ(
+        exec_context_get_clean_directories(&c, prefix, EXEC_CLEAN_STATE | EXEC_CLEAN_CONFIGURATION, &found),
+        0);
+    EXPECT_THAT(list(found), ElementsAre("/var/lib/foo", "/var/lib/private/foo", "/var/lib/bar", "/etc/foo"));
+
+    // Like /run, it has to be in memory: files on a disk are spared.
+    char folder[] = "/dev/shm/runtime-XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    const std::filesystem::path base = folder;
+    create_directories(base / "web/x");
+    create_directories(base / "private/web");
+    create_symlink("web", base / "link");
+    c.dynamic_user = true; // but the directory isn't kept
+    EXPECT_EQ(exec_context_destroy_runtime_directory(&c, folder), 0);
+    EXPECT_FALSE(exists(symlink_status(base / "web")) || exists(symlink_status(base / "link")));
+    EXPECT_TRUE(exists(base / "private/web"));
+    c.runtime_directory_preserve_mode = EXEC_PRESERVE_YES;
+    EXPECT_EQ(exec_context_destroy_runtime_directory(&c, folder), 0);
+    EXPECT_FALSE(exists(base / "private/web"));
+    remove_all(base);
+}
+
+TEST(ExecDump, ShowsWhatWasSet) {
+    Context c;
+    const auto dump = [&] { return written([&](FILE *f) { exec_context_dump(&c, f, "\t"); }); };
+    const std::string fresh = dump();
+    for (const char *line :
+         {"\tUMask: 0022\n", "\tWorkingDirectory: /\n", "\tRuntimeDirectoryPreserve: no\n",
+          "\tLogsDirectoryMode: 0755\n", "\tTimeoutCleanSec: infinity\n", "\tSystemCallErrorNumber: kill\n"})
+        EXPECT_THAT(fresh, HasSubstr(line));
+    for (const char *name : {"Nice", "Limit", "CapabilityBoundingSet", "NUMA", "Syslog"})
+        EXPECT_THAT(fresh, Not(HasSubstr(name)));
+
+    c.rlimit[RLIMIT_NOFILE] = static_cast<struct rlimit *>(malloc(sizeof(struct rlimit)));
+    *c.rlimit[RLIMIT_NOFILE] = {1024, 4096};
+    c.ioprio_set = true;
+    c.ioprio = 3 << 13 | 7;
+    c.std_output = EXEC_OUTPUT_JOURNAL;
+    const std::string set = dump();
+    for (const char *lines :
+         {"\tLimitNOFILE: 4096\n\tLimitNOFILESoft: 1024\n", "\tIOSchedulingClass: idle\n\tIOPriority: 7\n",
+          "\tSyslogFacility: daemon\n\tSyslogLevel: info\n"})
+        EXPECT_THAT(set, HasSubstr(lines));
+}
+
+TEST(ExecDump, ShowsCommandsAsAShellReadsThem) {
+    ExecCommand c = {};
+    ASSERT_EQ(exec_command_set(&c, "/bin/echo", "a b", "", nullptr), 0);
+    const auto dump = [&] { return written([&](FILE *f) { exec_command_dump_list(&c, f, nullptr); }); };
+    EXPECT_EQ(dump(), "Command Line: /bin/echo \"a b\" \"\"\n");
+    exec_status_start(&c.exec_status, 7);
+    EXPECT_THAT(dump(), HasSubstr("\n\tPID: 7\n\tStart Timestamp: "));
+    EXPECT_THAT(dump(), Not(HasSubstr("Exit")));
+    exec_command_done(&c);
+}
