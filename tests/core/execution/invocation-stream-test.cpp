@@ -4,7 +4,9 @@
 #include "basic/text/string-vector.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
+#include "core/execution/unit-credentials.h"
 #include "shared/containers/descriptor-set.h"
+#include "tests/core/settings/still-to-come.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -223,6 +225,25 @@ TEST(InvocationStream, PassesDescriptorsInTheSet) {
     EXPECT_EQ(receiver.params.bpf_outer_map_fd, -EBADF);
     EXPECT_EQ(receiver.shared.ipcns_storage_socket[0], -EBADF);
     close(null);
+}
+
+TEST(InvocationStream, PassesCredentials) {
+    NEEDS(exec_set_credential_free);
+    const std::string lines[] = {"set-credentials=key no YQBi", "set-credentials=none yes",
+                                 "load-credentials=file no /etc/a\\x20b"};
+    Invocation i;
+    ASSERT_EQ(i.read(context_of({lines[0].c_str(), lines[1].c_str(), lines[2].c_str()}) + "\n" +
+                     parameters_of({}).substr(2)),
+              0);
+    const auto *key = hashmap_get<ExecSetCredential>(i.context.set_credentials, "key");
+    ASSERT_TRUE(key);
+    EXPECT_EQ(std::string(static_cast<char *>(key->data), key->size), std::string("a\0b", 3));
+    EXPECT_STREQ(hashmap_get<ExecLoadCredential>(i.context.load_credentials, "file")->path, "/etc/a b");
+    const std::string written = i.write();
+    for (const std::string &line : lines)
+        EXPECT_NE(written.find("exec-context-" + line), std::string::npos) << line;
+    EXPECT_EQ(Invocation().read(context_of({"set-credentials=key no YQ==", "set-credentials=key no Yg=="})),
+              -EEXIST);
 }
 
 TEST(InvocationStream, RefusesWhatNoWriterWrites) {
