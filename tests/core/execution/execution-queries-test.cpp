@@ -2,14 +2,19 @@
 #include "core/execution/execution-queries.h"
 
 #include "basic/containers/key-hashing.h"
+#include "basic/terminal/terminal-device.h"
 #include "basic/text/string-vector.h"
+#include "tests/support/pseudo-terminal.h"
 
 #include <filesystem>
 #include <functional>
 #include <gmock/gmock.h>
 #include <string>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/syscall.h>
+#include <termios.h>
+#include <unistd.h>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -101,6 +106,43 @@ TEST(ExecQueries, ListAndRemoveDirectories) {
     EXPECT_EQ(exec_context_destroy_runtime_directory(&c, folder), 0);
     EXPECT_FALSE(exists(base / "private/web"));
     remove_all(base);
+}
+
+TEST(ExecTerminal, KnowsWhoMayUseTheConsole) {
+    Context c;
+    EXPECT_FALSE(exec_context_may_touch_console(&c));
+    c.std_output = EXEC_OUTPUT_JOURNAL_AND_CONSOLE;
+    EXPECT_TRUE(exec_context_may_touch_console(&c));
+    c.stdio_as_fds = true; // nobody knows which terminal they are
+    EXPECT_EQ(exec_context_tty_path(&c), nullptr);
+    EXPECT_TRUE(exec_context_may_touch_console(&c));
+}
+
+TEST(ExecTerminal, IsResetAndGetsItsSize) {
+    const int lock = lock_dev_console();
+    if (lock < 0)
+        GTEST_SKIP() << "needs /dev/console";
+    close(lock);
+    const PseudoTerminal pty;
+    const int program = pty.terminal();
+    termios mode;
+    ASSERT_EQ(tcgetattr(program, &mode), 0);
+    mode.c_lflag &= ~static_cast<tcflag_t>(ECHO | ICANON);
+    ASSERT_EQ(tcsetattr(program, TCSANOW, &mode), 0);
+
+    Context c;
+    c.tty_reset = true;
+    c.tty_rows = 33;
+    c.tty_cols = 77;
+    ExecParameters p = {};
+    p.stdin_fd = program;
+    exec_context_tty_reset(&c, &p);
+    winsize size;
+    ASSERT_EQ(ioctl(program, TIOCGWINSZ, &size), 0);
+    EXPECT_EQ(size.ws_row, 33);
+    EXPECT_EQ(size.ws_col, 77);
+    ASSERT_EQ(tcgetattr(program, &mode), 0);
+    EXPECT_TRUE((mode.c_lflag & ECHO) && (mode.c_lflag & ICANON));
 }
 
 TEST(ExecDump, ShowsWhatWasSet) {
