@@ -21,7 +21,7 @@ int unit_freezer_state_kernel(Unit *u, FreezerState *ret) {
     return 0;
 }
 
-static int change(Unit *u, FreezerAction action) {
+static int unit_freezer_action(Unit *u, FreezerAction action) {
     const UnitVTable *type = UNIT_VTABLE(u);
     const auto operation = action == FREEZER_FREEZE ? type->freeze : type->thaw;
     if (!operation || !cg_freezer_supported())
@@ -41,8 +41,8 @@ static int change(Unit *u, FreezerAction action) {
     return 1;
 }
 
-int unit_freeze(Unit *u) { return change(u, FREEZER_FREEZE); }
-int unit_thaw(Unit *u) { return change(u, FREEZER_THAW); }
+int unit_freeze(Unit *u) { return unit_freezer_action(u, FREEZER_FREEZE); }
+int unit_thaw(Unit *u) { return unit_freezer_action(u, FREEZER_THAW); }
 
 static void complete(Unit *u, FreezerState state) {
     u->freezer_state = state;

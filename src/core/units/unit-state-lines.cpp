@@ -359,7 +359,7 @@ static int read_programs(const Item &item) {
     return 0;
 }
 
-static void read_markers(const Item &item) {
+static void deserialize_markers(const Item &item) {
     const char *rest = item.value;
     for (;;) {
         OwnedString word;
@@ -408,7 +408,7 @@ static int read_identity(const Item &item) {
         else
             u->freezer_state = state;
     } else if (item.is("markers"))
-        read_markers(item);
+        deserialize_markers(item);
     else
         return 0;
     return 1;
