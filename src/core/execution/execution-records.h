@@ -14,6 +14,7 @@
 #include "fundamental/flags.h"
 #include "shared/containers/bit-sets.h"
 #include "shared/machine/numa-nodes.h"
+#include "shared/process/directory-runs.h"
 
 #include <stdint.h>
 #include <sys/resource.h>
@@ -114,16 +115,6 @@ enum ExecFlags : unsigned {
     EXEC_SETENV_MONITOR_RESULT = 1u << 13,
 };
 CV_FLAGS(ExecFlags);
-
-enum ExecCommandFlags : unsigned {
-    EXEC_COMMAND_IGNORE_FAILURE = 1u << 0,
-    EXEC_COMMAND_FULLY_PRIVILEGED = 1u << 1,
-    EXEC_COMMAND_NO_SETUID = 1u << 2,
-    EXEC_COMMAND_AMBIENT_MAGIC = 1u << 3,
-    EXEC_COMMAND_NO_ENV_EXPAND = 1u << 4,
-    _EXEC_COMMAND_FLAGS_INVALID = static_cast<unsigned>(-EINVAL),
-};
-CV_FLAGS(ExecCommandFlags);
 
 struct ExecStatus {
     dual_timestamp start_timestamp, exit_timestamp;

@@ -1,0 +1,196 @@
+#include "core/manager/notify-socket.h"
+
+#include "basic/io/descriptor.h"
+#include "basic/net/socket-address.h"
+#include "basic/net/socket-helpers.h"
+#include "basic/text/display-text.h"
+#include "basic/text/paths.h"
+#include "basic/text/string-vector.h"
+#include "basic/text/text-edit.h"
+#include "basic/text/text-escape.h"
+#include "core/manager/process-units.h"
+#include "fundamental/result.h"
+#include "shared/containers/descriptor-set.h"
+#include "shared/security/labelled-files.h"
+#include "shared/security/selinux-labels.h"
+
+#include <string.h>
+#include <sys/epoll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+static constexpr size_t RECEIVE_BUFFER_SIZE = 8 * 1024 * 1024;
+static constexpr size_t MESSAGE_MAX = 4096;
+static constexpr size_t FDS_MAX = 768;
+// Before the ends of processes: what they said last counts.
+static constexpr int64_t PRIORITY = CV_EVENT_PRIORITY_NORMAL - 8;
+
+// ---- The socket ----
+
+static int open_socket(Manager *m) {
+    free(m->notify_socket);
+    m->notify_socket = nullptr;
+    m->notify_event_source = cv_event_source_disable_unref(m->notify_event_source);
+
+    OwnedFd fd(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!fd)
+        return log_error_errno(errno, "Failed to allocate notification socket: %m");
+    (void) fd_set_rcvbuf(fd.get(), RECEIVE_BUFFER_SIZE, true);
+
+    const char *path = m->notify_socket =
+        path_join(m->prefix[EXEC_DIRECTORY_RUNTIME], "corvane/notify").release();
+    if (!path)
+        return log_oom();
+    sockaddr_un address;
+    const int length = sockaddr_un_set_path(&address, path);
+    if (length < 0)
+        return log_error_errno(length, "Notify socket '%s' not valid for AF_UNIX socket address, refusing.",
+                               path);
+    (void) mkdirat_parents_label(AT_FDCWD, path, 0755);
+    (void) sockaddr_un_unlink(&address);
+    const int r = mac_selinux_bind(fd.get(), reinterpret_cast<const sockaddr *>(&address),
+                                   static_cast<socklen_t>(length));
+    if (r < 0)
+        return log_error_errno(r, "bind(%s) failed: %m", path);
+    const int on = 1;
+    if (setsockopt(fd.get(), SOL_SOCKET, SO_PASSCRED, &on, sizeof on) < 0)
+        return log_error_errno(errno, "SO_PASSCRED failed: %m");
+
+    m->notify_fd = fd.release();
+    log_debug("Using notification socket %s", path);
+    return 0;
+}
+
+int manager_setup_notify(Manager *m) {
+    if (MANAGER_IS_TEST_RUN(m))
+        return 0;
+    if (m->notify_fd < 0)
+        TRY(open_socket(m));
+    if (m->notify_event_source)
+        return 0;
+
+    OwnedEventSource source;
+    int r = cv_event_add_io(m->event, Out(source), m->notify_fd, EPOLLIN, manager_dispatch_notify_fd, m);
+    if (r < 0)
+        return log_error_errno(r, "Failed to allocate notify event source: %m");
+    r = cv_event_source_set_priority(source.get(), PRIORITY);
+    if (r < 0)
+        return log_error_errno(r, "Failed to set priority of notify event source: %m");
+    (void) cv_event_source_set_description(source.get(), "manager-notify");
+    m->notify_event_source = source.release();
+    return 0;
+}
+
+// ---- Messages ----
+
+static void log_unheard(const Unit *u, char *const *tags) {
+    if (log_max_level < LOG_DEBUG)
+        return;
+    const OwnedString text = strv_join(const_cast<strv_view>(tags), ", ");
+    const OwnedString shortened(text ? ellipsize(text.get(), 20, 90) : nullptr);
+    const OwnedString escaped(shortened ? cescape(shortened.get()) : nullptr);
+    log_unit_debug(u, "Got notification message \"%s\", ignoring.", escaped ? escaped.get() : "(null)");
+}
+
+void manager_invoke_notify_message(Manager *m, Unit *u, const ucred *sender, char *const *tags, FDSet *fds) {
+    if (u->notify_generation == m->notify_generation)
+        return;
+    u->notify_generation = m->notify_generation;
+    if (const auto tell = UNIT_VTABLE(u)->notify_message)
+        tell(u, sender, tags, fds);
+    else
+        log_unheard(u, tags);
+}
+
+// The sender waits until its descriptor is closed: by then all that it said before has been heard.
+static bool is_barrier(strv_view tags, const FDSet *fds, pid_t sender) {
+    if (!strv_contains(tags, "BARRIER=1"))
+        return false;
+    if (strv_length(tags) != 1)
+        log_warning("Extra notification messages sent with BARRIER=1, ignoring everything.");
+    else if (fdset_size(fds) != 1)
+        log_warning("Got incorrect number of fds with BARRIER=1, closing them.");
+    log_debug("Received barrier notification message from PID %i.", sender);
+    return true;
+}
+
+static void deliver(Manager *m, const ucred *sender, strv tags, FDSet *fds) {
+    m->notify_generation++;
+    bool heard = false;
+    ProcessUnits(m, sender->pid).each([&](Unit *u) {
+        manager_invoke_notify_message(m, u, sender, tags, fds);
+        heard = true;
+    });
+    if (!heard)
+        log_warning("Cannot find unit for notify message of PID %i, ignoring.", sender->pid);
+    if (!fdset_isempty(fds))
+        log_warning("Got extra auxiliary fds with notification message, closing them.");
+}
+
+// The set owns what came, whatever becomes of the message.
+static int take_descriptors(msghdr &message, OwnedFDSet &ret) {
+    cmsghdr *part = cmsg_find(&message, SOL_SOCKET, SCM_RIGHTS, static_cast<socklen_t>(-1));
+    if (!part)
+        return 0;
+    const int *fds = reinterpret_cast<const int *>(CMSG_DATA(part));
+    const size_t count = (part->cmsg_len - CMSG_LEN(0)) / sizeof(int);
+    const int r = fdset_new_array(Out(ret), fds, count);
+    if (r < 0) {
+        close_many(fds, count);
+        return log_oom();
+    }
+    return 0;
+}
+
+int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void *manager) {
+    Manager *m = static_cast<Manager *>(manager);
+    check(fd == m->notify_fd);
+    if (revents != EPOLLIN) {
+        log_warning("Got unexpected poll event for notify fd.");
+        return 0;
+    }
+
+    char text[MESSAGE_MAX + 1];
+    iovec data = {text, MESSAGE_MAX};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(ucred)) + CMSG_SPACE(FDS_MAX * sizeof(int))];
+    msghdr message = {};
+    message.msg_iov = &data;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    const ssize_t n = recvmsg_safe(fd, &message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC | MSG_TRUNC);
+    if (n == -EAGAIN || n == -EINTR)
+        return 0;
+    if (n == -EXFULL) {
+        log_warning("Got message with truncated control data (too many fds sent?), ignoring.");
+        return 0;
+    }
+    if (n < 0)
+        return log_error_errno(static_cast<int>(n), "Failed to receive notification message: %m");
+
+    OwnedFDSet fds;
+    if (take_descriptors(message, fds) < 0)
+        return 0;
+    ucred sender;
+    const char *refused = nullptr;
+    if (!cmsg_find_and_copy_data(&message, SOL_SOCKET, SCM_CREDENTIALS, &sender, sizeof sender) ||
+        sender.pid <= 0)
+        refused = "Received notify message without valid credentials. Ignoring.";
+    else if (static_cast<size_t>(n) > MESSAGE_MAX || message.msg_flags & MSG_TRUNC)
+        refused = "Received notify message exceeded maximum size. Ignoring.";
+    else if (n > 1 && memchr(text, 0, static_cast<size_t>(n) - 1)) // the last byte may be NUL
+        refused = "Received notify message with embedded NUL bytes. Ignoring.";
+    if (refused) {
+        log_warning("%s", refused);
+        return 0;
+    }
+
+    text[n] = 0;
+    OwnedStrings tags;
+    if (strv_split_newlines_full(Out(tags), text, ExtractFlags{}) < 0)
+        return log_oom(), 0;
+    if (!is_barrier(const_cast<strv_view>(tags.get()), fds.get(), sender.pid))
+        deliver(m, &sender, tags.get(), fds.get());
+    return 0;
+}
