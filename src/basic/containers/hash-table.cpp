@@ -133,23 +133,25 @@ static uint32_t distance_at(const HashmapHead *map, uint32_t bucket) {
     return mark < MARK_FAR ? mark / MARK_STEP - 1 : far_distance_at(map, bucket);
 }
 
-// A bit for each of up to 64 marks, set where there is no entry.
-static uint64_t free_marks(const uint8_t *marks, uint32_t n) {
-    uint64_t free = 0;
-    uint32_t i = 0;
-    for (; n - i >= 16; i += 16) {
-        const __m128i chunk = _mm_loadu_si128(reinterpret_cast<const __m128i *>(marks + i));
-        free |= uint64_t(unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(chunk, _mm_set1_epi8(MARK_FREE))))) << i;
-    }
-    for (; i < n; i++)
-        free |= uint64_t(marks[i] == MARK_FREE) << i;
-    return free;
-}
-
 // A bit for each of the 64 buckets from this one on, set where there is an entry.
 static uint64_t used_buckets(const HashmapHead *map, uint32_t bucket) {
-    const uint32_t n = map->n_buckets - bucket < 64 ? map->n_buckets - bucket : 64;
-    return ~free_marks(marks_of(map) + bucket, n) & UINT64_MAX >> (64 - n);
+    const uint8_t *marks = marks_of(map) + bucket;
+    const uint32_t n = map->n_buckets - bucket;
+    const auto free_of_16 = [marks](uint32_t i) -> uint64_t {
+        const __m128i chunk = _mm_loadu_si128(reinterpret_cast<const __m128i *>(marks + i));
+        return static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(chunk, _mm_setzero_si128())));
+    };
+    static_assert(MARK_FREE == 0);
+    if (n >= 64) [[likely]]
+        return ~(free_of_16(0) | free_of_16(16) << 16 | free_of_16(32) << 32 | free_of_16(48) << 48);
+
+    uint64_t used = 0;
+    uint32_t i = 0;
+    for (; n - i >= 16; i += 16)
+        used |= (free_of_16(i) ^ 0xffff) << i;
+    for (; i < n; i++)
+        used |= uint64_t(marks[i] != MARK_FREE) << i;
+    return used;
 }
 
 // The first bucket in use from the given one on.
@@ -522,12 +524,12 @@ bool _hashmap_next_buckets(const HashmapHead *map, HashLoop *loop) {
         bucket = first_occupied(const_cast<HashmapHead *>(map));
     loop->n_entries = map->n_entries;
     if (!loop->at_wrapped) {
-        bucket = occupied_from(map, bucket);
-        if (bucket != NO_BUCKET) {
-            loop->first = bucket;
-            loop->used = used_buckets(map, bucket);
-            return true;
-        }
+        for (; bucket < map->n_buckets; bucket += 64)
+            if (const uint64_t used = used_buckets(map, bucket)) {
+                loop->first = bucket;
+                loop->used = used;
+                return true;
+            }
         loop->at_wrapped = true;
         bucket = 0;
     }
