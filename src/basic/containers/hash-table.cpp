@@ -16,6 +16,7 @@
 #include <pthread.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/mman.h>
 
 #if __has_include(<valgrind/valgrind.h>)
 #include <valgrind/valgrind.h>
@@ -421,6 +422,17 @@ Spot table_seek(const HashmapHead *map, const void *key) {
     return seek(map, home_of_pointer(map, key), [=](const void *stored) { return stored == key; });
 }
 
+// Entries are spread over the whole block from the start: each of its pages costs a fault, so few are better.
+static uint8_t *allocate_buckets(size_t size) {
+    constexpr size_t HUGE_PAGE = 2u << 20;
+    auto *block = static_cast<uint8_t *>(malloc(size));
+    if (block && size >= 4 * HUGE_PAGE) {
+        const size_t before = -reinterpret_cast<uintptr_t>(block) % HUGE_PAGE;
+        (void) madvise(block + before, (size - before) / HUGE_PAGE * HUGE_PAGE, MADV_HUGEPAGE);
+    }
+    return block;
+}
+
 int table_reserve(HashmapHead *map, uint32_t n_more) {
     const bool direct = is_direct(map);
     const size_t bucket_size = map->entry_size + 1;
@@ -433,7 +445,7 @@ int table_reserve(HashmapHead *map, uint32_t n_more) {
         return -ENOMEM;
 
     const size_t size = std::bit_ceil(n_wanted * bucket_size < 78 ? 78 : n_wanted * bucket_size);
-    auto *buckets = static_cast<uint8_t *>(malloc(size));
+    uint8_t *buckets = allocate_buckets(size);
     if (!buckets)
         return -ENOMEM;
     HashmapHead old = *map;

@@ -260,6 +260,18 @@ TEST(HashContainers, StorageGrowsInSteps) {
     EXPECT_GE(_hashmap_buckets(set.get()), 1250u);
 }
 
+TEST(HashContainers, HoldMoreThanAMillion) {
+    constexpr uintptr_t n = 1600000;
+    const OwnedSet set(set_new(nullptr));
+    for (uintptr_t i = 1; i <= n; i++)
+        ASSERT_EQ(set_put(set.get(), number_pointer(i)), 1);
+    for (uintptr_t i = 1; i <= n; i++)
+        ASSERT_TRUE(set_contains(set.get(), number_pointer(i))) << i;
+    EXPECT_FALSE(set_contains(set.get(), number_pointer(n + 1)));
+    EXPECT_GE(_hashmap_buckets(set.get()), n + n / 4);
+    EXPECT_LE(_hashmap_buckets(set.get()), 5 * n);
+}
+
 TEST(HashContainers, NothingIsAnEmptyContainer) {
     Hashmap *map = nullptr;
     EXPECT_EQ(hashmap_get(map, "a"), nullptr);
