@@ -183,12 +183,14 @@ int manager_run_environment_generators(Manager *m) {
     if (!generator_path_any(directories.get()))
         return 0;
 
-    strv seen = nullptr, all = nullptr, gathered = nullptr;
+    // The programs' own process fills the first block and hands it to this one, which reads it into the
+    // second.
+    strv printed = nullptr, gathered = nullptr;
     const OnExit release([&] {
-        for (strv block : {seen, all, gathered})
-            strv_free(block);
+        strv_free(printed);
+        strv_free(gathered);
     });
-    void *const blocks[] = {&seen, &all, &gathered};
+    void *const blocks[] = {&printed, &printed, &gathered};
     const int r = run(directories.get(), gather_environment, blocks, nullptr, m->transient_environment);
     TRY(manager_transient_environment_add(m, gathered)); // also what came before a failure
     return r;
@@ -242,7 +244,8 @@ int manager_execute_generators(Manager *m, char **directories, bool remount_ro) 
             log_warning_errno(r, "Read-only bind remount failed, ignoring: %m");
     }
     const LookupPaths &paths = m->lookup_paths;
-    char *argv[] = {nullptr, paths.generator, paths.generator_early, paths.generator_late, nullptr};
+    char own_path[] = ""; // each program's is put here
+    char *argv[] = {own_path, paths.generator, paths.generator_early, paths.generator_late, nullptr};
     return run(directories, nullptr, nullptr, argv, environment.get());
 }
 
@@ -254,14 +257,14 @@ static int execute_in_sandbox(Manager *m, strv directories) {
         nullptr);
     if (r == 0)
         _exit(manager_execute_generators(m, directories, true) >= 0 ? EXIT_SUCCESS : EXIT_FAILURE);
+    if (r > 0)
+        return 0;
     if (ERRNO_IS_PRIVILEGE(r) || r == -EINVAL) {
         log_debug_errno(r, "Failed to fork off sandboxing environment for executing generators. "
                            "Falling back to execute generators without sandboxing: %m");
         return manager_execute_generators(m, directories, false);
     }
-    if (r < 0)
-        return log_error_errno(r, "Failed to fork off sandboxing environment for executing generators: %m");
-    return r;
+    return log_error_errno(r, "Failed to fork off sandboxing environment for executing generators: %m");
 }
 
 int manager_run_generators(Manager *m) {
