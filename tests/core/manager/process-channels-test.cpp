@@ -1,7 +1,9 @@
+#include "core/control-groups/cgroup-setup.h"
 #include "core/manager/agent-channels.h"
 #include "core/manager/child-events.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/notify-socket.h"
+#include "core/unit-types/target.h"
 #include "core/units/unit-processes.h"
 
 #include "basic/containers/key-hashing.h"
@@ -130,6 +132,34 @@ TEST_F(ProcessChannels, ChildrenAreReapedOneByOne) {
         EXPECT_EQ(enabled, CV_EVENT_OFF);
         cv_event_source_unref(source);
         cv_event_unref(event);
+    });
+}
+
+TEST_F(ProcessChannels, AllWatchersLearnOfAnEndAndForgetTheProcess) {
+    NEEDS(unit_watch_pid);
+    NEEDS(unit_unwatch_pid);
+    run_in_child([&] {
+        cv_event *event;
+        cv_event_source *source;
+        ASSERT_GE(cv_event_new(&event), 0);
+        ASSERT_GE(cv_event_add_defer(event, &source, manager_dispatch_sigchld, m), 0);
+        const pid_t child = fork();
+        if (child == 0)
+            _exit(0);
+        Target watchers[3] = {};
+        for (Target &t : watchers) {
+            t.meta.manager = m;
+            t.meta.type = UNIT_TARGET;
+            t.meta.id = const_cast<char *>("t.target");
+            ASSERT_GE(unit_watch_pid(&t.meta, child, false), 0);
+        }
+        siginfo_t end;
+        ASSERT_EQ(waitid(P_PID, static_cast<id_t>(child), &end, WEXITED | WNOWAIT), 0);
+        ASSERT_GE(cv_event_run(event, 0), 0);
+        for (const Target &t : watchers)
+            EXPECT_EQ(t.meta.sigchld_generation, 1u);
+        const PidRef process = {.pid = child};
+        EXPECT_EQ(manager_get_unit_by_pidref_watching(m, &process), nullptr);
     });
 }
 

@@ -2,9 +2,11 @@
 
 #include "core/unit-types/scope.h"
 #include "core/units/unit-freezer.h"
+#include "core/units/unit-processes.h"
 #include "core/units/unit-state-files.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "tests/core/jobs/jobs-by-hand.h"
+#include "tests/core/settings/still-to-come.h"
 #include "tests/core/units/service-by-hand.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
@@ -12,6 +14,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <filesystem>
+#include <sys/wait.h>
 
 struct UnitExecution : JobsByHand {
     ServiceByHand s{m, "s.service"};
@@ -74,6 +77,24 @@ TEST_F(UnitExecution, LinksOnTheWayToAMountAreRefused) {
     };
     EXPECT_THAT(warning("real"), testing::HasSubstr("is not empty, mounting anyway."));
     EXPECT_EQ(warning("empty") + warning("none") + warning("real/x"), "");
+}
+
+TEST_F(UnitExecution, AHelperRemovesWhatItCan) {
+    NEEDS(unit_watch_pidref);
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run/busy"}}, [&] {
+        const ScratchFolder folder;
+        folder.file("tree/below/x");
+        const std::string tree = folder.path("tree"), missing = folder.path("missing");
+        char busy[] = "/run/busy"; // something is mounted there
+        char *paths[] = {busy, const_cast<char *>(missing.c_str()), const_cast<char *>(tree.c_str()),
+                         nullptr};
+        PidRef helper;
+        ASSERT_EQ(unit_fork_and_watch_rm_rf(a, paths, &helper), 0);
+        int status;
+        ASSERT_EQ(waitpid(helper.pid, &status, 0), helper.pid);
+        EXPECT_EQ(WEXITSTATUS(status), 1);
+        EXPECT_EQ(folder.names(), "");
+    });
 }
 
 TEST_F(UnitExecution, FilesTellOfTheRun) {
