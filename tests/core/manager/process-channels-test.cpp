@@ -136,7 +136,7 @@ TEST_F(ProcessChannels, ChildrenAreReapedOneByOne) {
 }
 
 TEST_F(ProcessChannels, AllWatchersLearnOfAnEndAndForgetTheProcess) {
-    NEEDS(unit_watch_pid);
+    NEEDS(unit_watch_pidref);
     NEEDS(unit_unwatch_pid);
     run_in_child([&] {
         cv_event *event;
@@ -146,19 +146,19 @@ TEST_F(ProcessChannels, AllWatchersLearnOfAnEndAndForgetTheProcess) {
         const pid_t child = fork();
         if (child == 0)
             _exit(0);
+        const PidRef process = {.pid = child};
         Target watchers[3] = {};
         for (Target &t : watchers) {
             t.meta.manager = m;
             t.meta.type = UNIT_TARGET;
             t.meta.id = const_cast<char *>("t.target");
-            ASSERT_GE(unit_watch_pid(&t.meta, child, false), 0);
+            ASSERT_GE(unit_watch_pidref(&t.meta, &process, false), 0);
         }
         siginfo_t end;
         ASSERT_EQ(waitid(P_PID, static_cast<id_t>(child), &end, WEXITED | WNOWAIT), 0);
         ASSERT_GE(cv_event_run(event, 0), 0);
         for (const Target &t : watchers)
             EXPECT_EQ(t.meta.sigchld_generation, 1u);
-        const PidRef process = {.pid = child};
         EXPECT_EQ(manager_get_unit_by_pidref_watching(m, &process), nullptr);
     });
 }
