@@ -58,12 +58,14 @@ struct cv_netlink {
 
     OrderedSet *received;
     Hashmap *received_by_serial;
-    Hashmap *partial_by_serial; // the first parts of replies that aren't complete
+    Hashmap *partial_by_serial; // the last part so far of each incomplete reply; its next one is the first
+    uint32_t answered;          // the reply that was read last: nobody waits for its acknowledgement
     void *receive_buffer;
 
     Hashmap *reply_callbacks; // by serial
     Prioq *reply_timeouts;
-    cv_netlink_slot *matches; // the newest first
+    cv_netlink_slot *matches;    // the newest first
+    cv_netlink_slot *next_match; // while a message is delivered: who sees it next
     cv_netlink_slot *slots;
     bool processing;
 
