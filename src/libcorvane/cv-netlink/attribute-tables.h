@@ -1,13 +1,14 @@
 #pragma once
-// For the sources that hold the protocols' tables: a set of attributes is written as a list in the order of their
-// numbers, with what each carries. Numbers that are left out are unknown.
+// For the sources that hold the protocols' tables: a set of attributes is written as a list in the order of
+// their numbers, with what each carries. Numbers that are left out are unknown.
 #include "libcorvane/cv-netlink/netlink-policy.h"
 
 #include <initializer_list>
 
-constexpr auto BINARY = NETLINK_TYPE_BINARY, FLAG = NETLINK_TYPE_FLAG, U8 = NETLINK_TYPE_U8, U16 = NETLINK_TYPE_U16,
-               U32 = NETLINK_TYPE_U32, U64 = NETLINK_TYPE_U64, S32 = NETLINK_TYPE_S32, STRING = NETLINK_TYPE_STRING,
-               IN_ADDR = NETLINK_TYPE_IN_ADDR, ETHER_ADDR = NETLINK_TYPE_ETHER_ADDR, CACHE_INFO = NETLINK_TYPE_CACHE_INFO,
+constexpr auto BINARY = NETLINK_TYPE_BINARY, FLAG = NETLINK_TYPE_FLAG, U8 = NETLINK_TYPE_U8,
+               U16 = NETLINK_TYPE_U16, U32 = NETLINK_TYPE_U32, U64 = NETLINK_TYPE_U64, S32 = NETLINK_TYPE_S32,
+               STRING = NETLINK_TYPE_STRING, IN_ADDR = NETLINK_TYPE_IN_ADDR,
+               ETHER_ADDR = NETLINK_TYPE_ETHER_ADDR, CACHE_INFO = NETLINK_TYPE_CACHE_INFO,
                SOCKADDR = NETLINK_TYPE_SOCKADDR, NESTED = NETLINK_TYPE_NESTED;
 
 struct AttributeRow {
@@ -29,7 +30,8 @@ struct AttributeRow {
 template <uint16_t size> struct AttributeSet : NetlinkPolicySet {
     NetlinkPolicy table[size];
 
-    constexpr AttributeSet(std::initializer_list<AttributeRow> rows) : NetlinkPolicySet{size, table}, table{} {
+    constexpr AttributeSet(std::initializer_list<AttributeRow> rows)
+        : NetlinkPolicySet{size, table}, table{} {
         fill(rows);
         if (table[size - 1].type == NETLINK_TYPE_UNSPEC)
             __builtin_trap();

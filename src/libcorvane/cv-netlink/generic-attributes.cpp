@@ -12,7 +12,8 @@
 #include <linux/wireguard.h>
 
 static constexpr AttributeSet<3> operations{{CTRL_ATTR_OP_ID, U32}, {CTRL_ATTR_OP_FLAGS, U32}};
-static constexpr AttributeSet<3> multicast_groups{{CTRL_ATTR_MCAST_GRP_NAME, STRING}, {CTRL_ATTR_MCAST_GRP_ID, U32}};
+static constexpr AttributeSet<3> multicast_groups{{CTRL_ATTR_MCAST_GRP_NAME, STRING},
+                                                  {CTRL_ATTR_MCAST_GRP_ID, U32}};
 static constexpr AttributeSet<11> controller{
     {CTRL_ATTR_FAMILY_ID, U16},
     {CTRL_ATTR_FAMILY_NAME, STRING},
@@ -161,24 +162,17 @@ enum {
     NLBL_UNLABEL_A_SECCTX,
 };
 static constexpr AttributeSet<8> unlabeled_traffic{
-    {NLBL_UNLABEL_A_ACPTFLG, U8},
-    {NLBL_UNLABEL_A_IPV6ADDR, IN_ADDR},
-    {NLBL_UNLABEL_A_IPV6MASK, IN_ADDR},
-    {NLBL_UNLABEL_A_IPV4ADDR, IN_ADDR},
-    {NLBL_UNLABEL_A_IPV4MASK, IN_ADDR},
-    {NLBL_UNLABEL_A_IFACE, STRING, IFNAMSIZ - 1},
+    {NLBL_UNLABEL_A_ACPTFLG, U8},       {NLBL_UNLABEL_A_IPV6ADDR, IN_ADDR},
+    {NLBL_UNLABEL_A_IPV6MASK, IN_ADDR}, {NLBL_UNLABEL_A_IPV4ADDR, IN_ADDR},
+    {NLBL_UNLABEL_A_IPV4MASK, IN_ADDR}, {NLBL_UNLABEL_A_IFACE, STRING, IFNAMSIZ - 1},
     {NLBL_UNLABEL_A_SECCTX, STRING},
 };
 
 static constexpr AttributeSet<84> nl80211{
-    {NL80211_ATTR_WIPHY, U32},
-    {NL80211_ATTR_WIPHY_NAME, STRING},
-    {NL80211_ATTR_IFINDEX, U32},
-    {NL80211_ATTR_IFNAME, STRING, IFNAMSIZ - 1},
-    {NL80211_ATTR_IFTYPE, U32},
-    {NL80211_ATTR_MAC, ETHER_ADDR, 6},
-    {NL80211_ATTR_SSID, BINARY, 32},
-    {NL80211_ATTR_STATUS_CODE, U16},
+    {NL80211_ATTR_WIPHY, U32},       {NL80211_ATTR_WIPHY_NAME, STRING},
+    {NL80211_ATTR_IFINDEX, U32},     {NL80211_ATTR_IFNAME, STRING, IFNAMSIZ - 1},
+    {NL80211_ATTR_IFTYPE, U32},      {NL80211_ATTR_MAC, ETHER_ADDR, 6},
+    {NL80211_ATTR_SSID, BINARY, 32}, {NL80211_ATTR_STATUS_CODE, U16},
     {NL80211_ATTR_4ADDR, U8},
 };
 
@@ -211,8 +205,8 @@ static constexpr AttributeSet<9> wireguard{
 };
 
 static constexpr NetlinkPolicySetUnionElement families[] = {
-    {0, "nlctrl", &controller},           {0, "batadv", &batadv},   {0, "fou", &fou},
-    {0, "l2tp", &l2tp},                   {0, "macsec", &macsec},   {0, "NLBL_UNLBL", &unlabeled_traffic},
-    {0, "nl80211", &nl80211},             {0, "wireguard", &wireguard},
+    {0, "nlctrl", &controller}, {0, "batadv", &batadv},       {0, "fou", &fou},
+    {0, "l2tp", &l2tp},         {0, "macsec", &macsec},       {0, "NLBL_UNLBL", &unlabeled_traffic},
+    {0, "nl80211", &nl80211},   {0, "wireguard", &wireguard},
 };
 constexpr NetlinkPolicySetUnion generic_families = choices_of(families);

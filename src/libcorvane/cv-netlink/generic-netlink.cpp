@@ -25,8 +25,8 @@ static constinit const GenlFamily controller_family = {
     .multicast_groups = nullptr,
 };
 
-#define check_generic(nl)                                                                                            \
-    check_return(nl, -EINVAL);                                                                                       \
+#define check_generic(nl)                                                                                    \
+    check_return(nl, -EINVAL);                                                                               \
     check_return((nl)->protocol == NETLINK_GENERIC, -EINVAL)
 
 int cv_genl_socket_open(cv_netlink **ret) { return netlink_open_family(ret, NETLINK_GENERIC); }
@@ -74,12 +74,14 @@ static int read_multicast_group(cv_netlink_message *m, GenlFamily *family) {
     TRY(cv_netlink_message_read_u32(m, CTRL_ATTR_MCAST_GRP_ID, &id));
     TRY(cv_netlink_message_read_string(m, CTRL_ATTR_MCAST_GRP_NAME, &name));
     if (id == 0) {
-        log_debug("cv-netlink: received multicast group '%s' for generic netlink family '%s' with id == 0, ignoring",
+        log_debug("cv-netlink: received multicast group '%s' for generic netlink family '%s' with id == 0, "
+                  "ignoring",
                   name, family->name);
         return 0;
     }
     OwnedString copy(TRY_NEW(strdup(name)));
-    if (TRY(hashmap_ensure_put(&family->multicast_groups, &string_hash_ops_free, copy.get(), number_pointer(id))) > 0)
+    if (TRY(hashmap_ensure_put(&family->multicast_groups, &string_hash_ops_free, copy.get(),
+                               number_pointer(id))) > 0)
         (void) copy.release();
     return 0;
 }
@@ -198,7 +200,8 @@ int genl_message_new(cv_netlink *nl, const GenlFamily *family, uint8_t command, 
     if (!set)
         return -EOPNOTSUPP;
     TRY(message_new_full(nl, family->id, set, sizeof(genlmsghdr) + family->header_size, ret));
-    *static_cast<genlmsghdr *>(NLMSG_DATA((*ret)->header)) = {command, static_cast<uint8_t>(family->version), 0};
+    *static_cast<genlmsghdr *>(NLMSG_DATA((*ret)->header)) = {command, static_cast<uint8_t>(family->version),
+                                                              0};
     return 0;
 }
 
@@ -233,9 +236,9 @@ int cv_genl_message_get_command(cv_netlink *nl, cv_netlink_message *m, uint8_t *
     return 0;
 }
 
-int cv_genl_add_match(cv_netlink *nl, cv_netlink_slot **ret_slot, const char *family_name, const char *group_name,
-                      uint8_t command, cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
-                      void *userdata, const char *description) {
+int cv_genl_add_match(cv_netlink *nl, cv_netlink_slot **ret_slot, const char *family_name,
+                      const char *group_name, uint8_t command, cv_netlink_message_handler callback,
+                      cv_netlink_destroy destroy_callback, void *userdata, const char *description) {
     check_generic(nl);
     check_return(family_name, -EINVAL);
     check_return(group_name, -EINVAL);
@@ -246,6 +249,6 @@ int cv_genl_add_match(cv_netlink *nl, cv_netlink_slot **ret_slot, const char *fa
     const auto group = pointer_number<uint32_t>(hashmap_get(family->multicast_groups, group_name));
     if (group == 0)
         return -ENOENT;
-    return netlink_add_match_internal(nl, ret_slot, &group, 1, family->id, command, callback, destroy_callback,
-                                      userdata, description);
+    return netlink_add_match_internal(nl, ret_slot, &group, 1, family->id, command, callback,
+                                      destroy_callback, userdata, description);
 }

@@ -24,8 +24,8 @@ static constexpr AttributeSet<2> batadv{{IFLA_BATADV_ALGO_NAME, STRING, 20}};
 
 static constexpr AttributeSet<16> bond_targets(IN_ADDR);
 static constexpr AttributeSet<6> bond_ad_info{
-    {IFLA_BOND_AD_INFO_AGGREGATOR, U16},  {IFLA_BOND_AD_INFO_NUM_PORTS, U16},
-    {IFLA_BOND_AD_INFO_ACTOR_KEY, U16},   {IFLA_BOND_AD_INFO_PARTNER_KEY, U16},
+    {IFLA_BOND_AD_INFO_AGGREGATOR, U16},         {IFLA_BOND_AD_INFO_NUM_PORTS, U16},
+    {IFLA_BOND_AD_INFO_ACTOR_KEY, U16},          {IFLA_BOND_AD_INFO_PARTNER_KEY, U16},
     {IFLA_BOND_AD_INFO_PARTNER_MAC, ETHER_ADDR},
 };
 static constexpr AttributeSet<32> bond{
@@ -146,30 +146,14 @@ static constexpr AttributeSet<14> geneve{
 };
 
 static constexpr AttributeSet<25> gre{
-    {IFLA_GRE_LINK, U32},
-    {IFLA_GRE_IFLAGS, U16},
-    {IFLA_GRE_OFLAGS, U16},
-    {IFLA_GRE_IKEY, U32},
-    {IFLA_GRE_OKEY, U32},
-    {IFLA_GRE_LOCAL, IN_ADDR},
-    {IFLA_GRE_REMOTE, IN_ADDR},
-    {IFLA_GRE_TTL, U8},
-    {IFLA_GRE_TOS, U8},
-    {IFLA_GRE_PMTUDISC, U8},
-    {IFLA_GRE_ENCAP_LIMIT, U8},
-    {IFLA_GRE_FLOWINFO, U32},
-    {IFLA_GRE_FLAGS, U32},
-    {IFLA_GRE_ENCAP_TYPE, U16},
-    {IFLA_GRE_ENCAP_FLAGS, U16},
-    {IFLA_GRE_ENCAP_SPORT, U16},
-    {IFLA_GRE_ENCAP_DPORT, U16},
-    {IFLA_GRE_COLLECT_METADATA, FLAG},
-    {IFLA_GRE_IGNORE_DF, U8},
-    {IFLA_GRE_FWMARK, U32},
-    {IFLA_GRE_ERSPAN_INDEX, U32},
-    {IFLA_GRE_ERSPAN_VER, U8},
-    {IFLA_GRE_ERSPAN_DIR, U8},
-    {IFLA_GRE_ERSPAN_HWID, U16},
+    {IFLA_GRE_LINK, U32},        {IFLA_GRE_IFLAGS, U16},      {IFLA_GRE_OFLAGS, U16},
+    {IFLA_GRE_IKEY, U32},        {IFLA_GRE_OKEY, U32},        {IFLA_GRE_LOCAL, IN_ADDR},
+    {IFLA_GRE_REMOTE, IN_ADDR},  {IFLA_GRE_TTL, U8},          {IFLA_GRE_TOS, U8},
+    {IFLA_GRE_PMTUDISC, U8},     {IFLA_GRE_ENCAP_LIMIT, U8},  {IFLA_GRE_FLOWINFO, U32},
+    {IFLA_GRE_FLAGS, U32},       {IFLA_GRE_ENCAP_TYPE, U16},  {IFLA_GRE_ENCAP_FLAGS, U16},
+    {IFLA_GRE_ENCAP_SPORT, U16}, {IFLA_GRE_ENCAP_DPORT, U16}, {IFLA_GRE_COLLECT_METADATA, FLAG},
+    {IFLA_GRE_IGNORE_DF, U8},    {IFLA_GRE_FWMARK, U32},      {IFLA_GRE_ERSPAN_INDEX, U32},
+    {IFLA_GRE_ERSPAN_VER, U8},   {IFLA_GRE_ERSPAN_DIR, U8},   {IFLA_GRE_ERSPAN_HWID, U16},
 };
 
 static constexpr AttributeSet<21> ip_tunnel{
@@ -205,20 +189,13 @@ static constexpr AttributeSet<4> ipoib{
 static constexpr AttributeSet<3> ipvlan{{IFLA_IPVLAN_MODE, U16}, {IFLA_IPVLAN_FLAGS, U16}};
 
 static constexpr AttributeSet<16> macsec{
-    {IFLA_MACSEC_SCI, U64},
-    {IFLA_MACSEC_PORT, U16},
-    {IFLA_MACSEC_ICV_LEN, U8},
-    {IFLA_MACSEC_CIPHER_SUITE, U64},
-    {IFLA_MACSEC_WINDOW, U32},
-    {IFLA_MACSEC_ENCODING_SA, U8},
-    {IFLA_MACSEC_ENCRYPT, U8},
-    {IFLA_MACSEC_PROTECT, U8},
-    {IFLA_MACSEC_INC_SCI, U8},
-    {IFLA_MACSEC_ES, U8},
-    {IFLA_MACSEC_SCB, U8},
-    {IFLA_MACSEC_REPLAY_PROTECT, U8},
-    {IFLA_MACSEC_VALIDATION, U8},
-    {IFLA_MACSEC_OFFLOAD, U8},
+    {IFLA_MACSEC_SCI, U64},       {IFLA_MACSEC_PORT, U16},
+    {IFLA_MACSEC_ICV_LEN, U8},    {IFLA_MACSEC_CIPHER_SUITE, U64},
+    {IFLA_MACSEC_WINDOW, U32},    {IFLA_MACSEC_ENCODING_SA, U8},
+    {IFLA_MACSEC_ENCRYPT, U8},    {IFLA_MACSEC_PROTECT, U8},
+    {IFLA_MACSEC_INC_SCI, U8},    {IFLA_MACSEC_ES, U8},
+    {IFLA_MACSEC_SCB, U8},        {IFLA_MACSEC_REPLAY_PROTECT, U8},
+    {IFLA_MACSEC_VALIDATION, U8}, {IFLA_MACSEC_OFFLOAD, U8},
 };
 
 static constexpr AttributeSet<5> macvlan_addresses{{IFLA_MACVLAN_MACADDR, ETHER_ADDR}};
@@ -234,15 +211,9 @@ static constexpr AttributeSet<9> macvlan{
 };
 
 static constexpr AttributeSet<10> tun{
-    {IFLA_TUN_OWNER, U32},
-    {IFLA_TUN_GROUP, U32},
-    {IFLA_TUN_TYPE, U8},
-    {IFLA_TUN_PI, U8},
-    {IFLA_TUN_VNET_HDR, U8},
-    {IFLA_TUN_PERSIST, U8},
-    {IFLA_TUN_MULTI_QUEUE, U8},
-    {IFLA_TUN_NUM_QUEUES, U32},
-    {IFLA_TUN_NUM_DISABLED_QUEUES, U32},
+    {IFLA_TUN_OWNER, U32},      {IFLA_TUN_GROUP, U32},      {IFLA_TUN_TYPE, U8},
+    {IFLA_TUN_PI, U8},          {IFLA_TUN_VNET_HDR, U8},    {IFLA_TUN_PERSIST, U8},
+    {IFLA_TUN_MULTI_QUEUE, U8}, {IFLA_TUN_NUM_QUEUES, U32}, {IFLA_TUN_NUM_DISABLED_QUEUES, U32},
 };
 
 // The other end is described like any link.
@@ -261,12 +232,8 @@ static constexpr AttributeSet<6> vlan{
 static constexpr AttributeSet<2> vrf{{IFLA_VRF_TABLE, U32}};
 
 static constexpr AttributeSet<7> vti{
-    {IFLA_VTI_LINK, U32},
-    {IFLA_VTI_IKEY, U32},
-    {IFLA_VTI_OKEY, U32},
-    {IFLA_VTI_LOCAL, IN_ADDR},
-    {IFLA_VTI_REMOTE, IN_ADDR},
-    {IFLA_VTI_FWMARK, U32},
+    {IFLA_VTI_LINK, U32},      {IFLA_VTI_IKEY, U32},       {IFLA_VTI_OKEY, U32},
+    {IFLA_VTI_LOCAL, IN_ADDR}, {IFLA_VTI_REMOTE, IN_ADDR}, {IFLA_VTI_FWMARK, U32},
 };
 
 static constexpr AttributeSet<31> vxlan{
@@ -309,36 +276,14 @@ static constexpr AttributeSet<4> xfrm{
 };
 
 static constexpr NetlinkPolicySetUnionElement kinds[] = {
-    {0, "bareudp", &bareudp},
-    {0, "batadv", &batadv},
-    {0, "bond", &bond},
-    {0, "bridge", &bridge},
-    {0, "can", &can},
-    {0, "erspan", &gre},
-    {0, "geneve", &geneve},
-    {0, "gre", &gre},
-    {0, "gretap", &gre},
-    {0, "ip6erspan", &gre},
-    {0, "ip6gre", &gre},
-    {0, "ip6gretap", &gre},
-    {0, "ip6tnl", &ip_tunnel},
-    {0, "ipip", &ip_tunnel},
-    {0, "ipoib", &ipoib},
-    {0, "ipvlan", &ipvlan},
-    {0, "ipvtap", &ipvlan},
-    {0, "macsec", &macsec},
-    {0, "macvlan", &macvlan},
-    {0, "macvtap", &macvlan},
-    {0, "sit", &sit},
-    {0, "tun", &tun},
-    {0, "veth", &veth},
-    {0, "vlan", &vlan},
-    {0, "vrf", &vrf},
-    {0, "vti", &vti},
-    {0, "vti6", &vti},
-    {0, "vxcan", &vxcan},
-    {0, "vxlan", &vxlan},
-    {0, "xfrm", &xfrm},
+    {0, "bareudp", &bareudp},  {0, "batadv", &batadv},  {0, "bond", &bond},       {0, "bridge", &bridge},
+    {0, "can", &can},          {0, "erspan", &gre},     {0, "geneve", &geneve},   {0, "gre", &gre},
+    {0, "gretap", &gre},       {0, "ip6erspan", &gre},  {0, "ip6gre", &gre},      {0, "ip6gretap", &gre},
+    {0, "ip6tnl", &ip_tunnel}, {0, "ipip", &ip_tunnel}, {0, "ipoib", &ipoib},     {0, "ipvlan", &ipvlan},
+    {0, "ipvtap", &ipvlan},    {0, "macsec", &macsec},  {0, "macvlan", &macvlan}, {0, "macvtap", &macvlan},
+    {0, "sit", &sit},          {0, "tun", &tun},        {0, "veth", &veth},       {0, "vlan", &vlan},
+    {0, "vrf", &vrf},          {0, "vti", &vti},        {0, "vti6", &vti},        {0, "vxcan", &vxcan},
+    {0, "vxlan", &vxlan},      {0, "xfrm", &xfrm},
 };
 static constexpr NetlinkPolicySetUnion kind_data = choices_of(kinds, IFLA_INFO_KIND);
 
@@ -385,20 +330,14 @@ static constexpr NetlinkPolicySetUnionElement port_kinds[] = {{0, "bridge", &bri
 static constexpr NetlinkPolicySetUnion port_data = choices_of(port_kinds, IFLA_INFO_SLAVE_KIND);
 
 static constexpr AttributeSet<6> link_info{
-    {IFLA_INFO_KIND, STRING},
-    {IFLA_INFO_DATA, kind_data},
-    {IFLA_INFO_XSTATS, BINARY, 24},
-    {IFLA_INFO_SLAVE_KIND, STRING},
-    {IFLA_INFO_SLAVE_DATA, port_data},
+    {IFLA_INFO_KIND, STRING},       {IFLA_INFO_DATA, kind_data},       {IFLA_INFO_XSTATS, BINARY, 24},
+    {IFLA_INFO_SLAVE_KIND, STRING}, {IFLA_INFO_SLAVE_DATA, port_data},
 };
 
 static constexpr AttributeSet<9> ipv6_link{
-    {IFLA_INET6_FLAGS, U32},
-    {IFLA_INET6_CONF, BINARY},
-    {IFLA_INET6_STATS, BINARY},
-    {IFLA_INET6_CACHEINFO, BINARY, sizeof(ifla_cacheinfo)},
-    {IFLA_INET6_ICMP6STATS, BINARY},
-    {IFLA_INET6_TOKEN, IN_ADDR},
+    {IFLA_INET6_FLAGS, U32},         {IFLA_INET6_CONF, BINARY},
+    {IFLA_INET6_STATS, BINARY},      {IFLA_INET6_CACHEINFO, BINARY, sizeof(ifla_cacheinfo)},
+    {IFLA_INET6_ICMP6STATS, BINARY}, {IFLA_INET6_TOKEN, IN_ADDR},
     {IFLA_INET6_ADDR_GEN_MODE, U8},
 };
 static constexpr NetlinkPolicySetUnionElement protocol_families[] = {
@@ -431,27 +370,18 @@ static constexpr AttributeSet<3> mrp_ring_role{
     {IFLA_BRIDGE_MRP_RING_ROLE_ROLE, U32},
 };
 static constexpr AttributeSet<6> mrp_start_test{
-    {IFLA_BRIDGE_MRP_START_TEST_RING_ID, U32},
-    {IFLA_BRIDGE_MRP_START_TEST_INTERVAL, U32},
-    {IFLA_BRIDGE_MRP_START_TEST_MAX_MISS, U32},
-    {IFLA_BRIDGE_MRP_START_TEST_PERIOD, U32},
+    {IFLA_BRIDGE_MRP_START_TEST_RING_ID, U32},  {IFLA_BRIDGE_MRP_START_TEST_INTERVAL, U32},
+    {IFLA_BRIDGE_MRP_START_TEST_MAX_MISS, U32}, {IFLA_BRIDGE_MRP_START_TEST_PERIOD, U32},
     {IFLA_BRIDGE_MRP_START_TEST_MONITOR, U32},
 };
 static constexpr AttributeSet<15> mrp_info{
-    {IFLA_BRIDGE_MRP_INFO_RING_ID, U32},
-    {IFLA_BRIDGE_MRP_INFO_P_IFINDEX, U32},
-    {IFLA_BRIDGE_MRP_INFO_S_IFINDEX, U32},
-    {IFLA_BRIDGE_MRP_INFO_PRIO, U16},
-    {IFLA_BRIDGE_MRP_INFO_RING_STATE, U32},
-    {IFLA_BRIDGE_MRP_INFO_RING_ROLE, U32},
-    {IFLA_BRIDGE_MRP_INFO_TEST_INTERVAL, U32},
-    {IFLA_BRIDGE_MRP_INFO_TEST_MAX_MISS, U32},
-    {IFLA_BRIDGE_MRP_INFO_TEST_MONITOR, U32},
-    {IFLA_BRIDGE_MRP_INFO_I_IFINDEX, U32},
-    {IFLA_BRIDGE_MRP_INFO_IN_STATE, U32},
-    {IFLA_BRIDGE_MRP_INFO_IN_ROLE, U32},
-    {IFLA_BRIDGE_MRP_INFO_IN_TEST_INTERVAL, U32},
-    {IFLA_BRIDGE_MRP_INFO_IN_TEST_MAX_MISS, U32},
+    {IFLA_BRIDGE_MRP_INFO_RING_ID, U32},          {IFLA_BRIDGE_MRP_INFO_P_IFINDEX, U32},
+    {IFLA_BRIDGE_MRP_INFO_S_IFINDEX, U32},        {IFLA_BRIDGE_MRP_INFO_PRIO, U16},
+    {IFLA_BRIDGE_MRP_INFO_RING_STATE, U32},       {IFLA_BRIDGE_MRP_INFO_RING_ROLE, U32},
+    {IFLA_BRIDGE_MRP_INFO_TEST_INTERVAL, U32},    {IFLA_BRIDGE_MRP_INFO_TEST_MAX_MISS, U32},
+    {IFLA_BRIDGE_MRP_INFO_TEST_MONITOR, U32},     {IFLA_BRIDGE_MRP_INFO_I_IFINDEX, U32},
+    {IFLA_BRIDGE_MRP_INFO_IN_STATE, U32},         {IFLA_BRIDGE_MRP_INFO_IN_ROLE, U32},
+    {IFLA_BRIDGE_MRP_INFO_IN_TEST_INTERVAL, U32}, {IFLA_BRIDGE_MRP_INFO_IN_TEST_MAX_MISS, U32},
 };
 static constexpr AttributeSet<5> mrp_in_role{
     {IFLA_BRIDGE_MRP_IN_ROLE_RING_ID, U32},
@@ -470,16 +400,11 @@ static constexpr AttributeSet<5> mrp_start_in_test{
     {IFLA_BRIDGE_MRP_START_IN_TEST_PERIOD, U32},
 };
 static constexpr AttributeSet<11> mrp{
-    {IFLA_BRIDGE_MRP_INSTANCE, mrp_instance},
-    {IFLA_BRIDGE_MRP_PORT_STATE, mrp_port_state},
-    {IFLA_BRIDGE_MRP_PORT_ROLE, mrp_port_role},
-    {IFLA_BRIDGE_MRP_RING_STATE, mrp_ring_state},
-    {IFLA_BRIDGE_MRP_RING_ROLE, mrp_ring_role},
-    {IFLA_BRIDGE_MRP_START_TEST, mrp_start_test},
-    {IFLA_BRIDGE_MRP_INFO, mrp_info},
-    {IFLA_BRIDGE_MRP_IN_ROLE, mrp_in_role},
-    {IFLA_BRIDGE_MRP_IN_STATE, mrp_in_state},
-    {IFLA_BRIDGE_MRP_START_IN_TEST, mrp_start_in_test},
+    {IFLA_BRIDGE_MRP_INSTANCE, mrp_instance},   {IFLA_BRIDGE_MRP_PORT_STATE, mrp_port_state},
+    {IFLA_BRIDGE_MRP_PORT_ROLE, mrp_port_role}, {IFLA_BRIDGE_MRP_RING_STATE, mrp_ring_state},
+    {IFLA_BRIDGE_MRP_RING_ROLE, mrp_ring_role}, {IFLA_BRIDGE_MRP_START_TEST, mrp_start_test},
+    {IFLA_BRIDGE_MRP_INFO, mrp_info},           {IFLA_BRIDGE_MRP_IN_ROLE, mrp_in_role},
+    {IFLA_BRIDGE_MRP_IN_STATE, mrp_in_state},   {IFLA_BRIDGE_MRP_START_IN_TEST, mrp_start_in_test},
 };
 
 // Connectivity fault management
@@ -511,14 +436,10 @@ static constexpr AttributeSet<3> cfm_cc_rdi{
     {IFLA_BRIDGE_CFM_CC_RDI_RDI, U32},
 };
 static constexpr AttributeSet<9> cfm_cc_ccm_tx{
-    {IFLA_BRIDGE_CFM_CC_CCM_TX_INSTANCE, U32},
-    {IFLA_BRIDGE_CFM_CC_CCM_TX_DMAC, ETHER_ADDR},
-    {IFLA_BRIDGE_CFM_CC_CCM_TX_SEQ_NO_UPDATE, U32},
-    {IFLA_BRIDGE_CFM_CC_CCM_TX_PERIOD, U32},
-    {IFLA_BRIDGE_CFM_CC_CCM_TX_IF_TLV, U32},
-    {IFLA_BRIDGE_CFM_CC_CCM_TX_IF_TLV_VALUE, U8},
-    {IFLA_BRIDGE_CFM_CC_CCM_TX_PORT_TLV, U32},
-    {IFLA_BRIDGE_CFM_CC_CCM_TX_PORT_TLV_VALUE, U8},
+    {IFLA_BRIDGE_CFM_CC_CCM_TX_INSTANCE, U32},      {IFLA_BRIDGE_CFM_CC_CCM_TX_DMAC, ETHER_ADDR},
+    {IFLA_BRIDGE_CFM_CC_CCM_TX_SEQ_NO_UPDATE, U32}, {IFLA_BRIDGE_CFM_CC_CCM_TX_PERIOD, U32},
+    {IFLA_BRIDGE_CFM_CC_CCM_TX_IF_TLV, U32},        {IFLA_BRIDGE_CFM_CC_CCM_TX_IF_TLV_VALUE, U8},
+    {IFLA_BRIDGE_CFM_CC_CCM_TX_PORT_TLV, U32},      {IFLA_BRIDGE_CFM_CC_CCM_TX_PORT_TLV_VALUE, U8},
 };
 static constexpr AttributeSet<5> cfm_mep_status{
     {IFLA_BRIDGE_CFM_MEP_STATUS_INSTANCE, U32},
@@ -527,14 +448,10 @@ static constexpr AttributeSet<5> cfm_mep_status{
     {IFLA_BRIDGE_CFM_MEP_STATUS_RX_LEVEL_LOW_SEEN, U32},
 };
 static constexpr AttributeSet<10> cfm_peer_status{
-    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_INSTANCE, U32},
-    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_PEER_MEPID, U32},
-    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_CCM_DEFECT, U32},
-    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_RDI, U32},
-    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_PORT_TLV_VALUE, U8},
-    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_IF_TLV_VALUE, U8},
-    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_SEEN, U32},
-    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_TLV_SEEN, U32},
+    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_INSTANCE, U32},       {IFLA_BRIDGE_CFM_CC_PEER_STATUS_PEER_MEPID, U32},
+    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_CCM_DEFECT, U32},     {IFLA_BRIDGE_CFM_CC_PEER_STATUS_RDI, U32},
+    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_PORT_TLV_VALUE, U8},  {IFLA_BRIDGE_CFM_CC_PEER_STATUS_IF_TLV_VALUE, U8},
+    {IFLA_BRIDGE_CFM_CC_PEER_STATUS_SEEN, U32},           {IFLA_BRIDGE_CFM_CC_PEER_STATUS_TLV_SEEN, U32},
     {IFLA_BRIDGE_CFM_CC_PEER_STATUS_SEQ_UNEXP_SEEN, U32},
 };
 static constexpr AttributeSet<17> cfm{
@@ -606,14 +523,9 @@ static constexpr AttributeSet<8> port{
 static constexpr AttributeSet<2> function_ports{{IFLA_VF_PORT, port}};
 
 static constexpr AttributeSet<9> xdp{
-    {IFLA_XDP_FD, S32},
-    {IFLA_XDP_ATTACHED, U8},
-    {IFLA_XDP_FLAGS, U32},
-    {IFLA_XDP_PROG_ID, U32},
-    {IFLA_XDP_DRV_PROG_ID, U32},
-    {IFLA_XDP_SKB_PROG_ID, U32},
-    {IFLA_XDP_HW_PROG_ID, U32},
-    {IFLA_XDP_EXPECTED_FD, S32},
+    {IFLA_XDP_FD, S32},         {IFLA_XDP_ATTACHED, U8},     {IFLA_XDP_FLAGS, U32},
+    {IFLA_XDP_PROG_ID, U32},    {IFLA_XDP_DRV_PROG_ID, U32}, {IFLA_XDP_SKB_PROG_ID, U32},
+    {IFLA_XDP_HW_PROG_ID, U32}, {IFLA_XDP_EXPECTED_FD, S32},
 };
 static constexpr AttributeSet<3> down_reason{
     {IFLA_PROTO_DOWN_REASON_MASK, U32},

@@ -10,7 +10,8 @@
 // for (const rtattr &attribute : AttributeRange(data, length)), up to the first that doesn't fit
 class AttributeRange {
 public:
-    AttributeRange(const void *data, size_t length) : at_(static_cast<const uint8_t *>(data)), left_(length) {}
+    AttributeRange(const void *data, size_t length)
+        : at_(static_cast<const uint8_t *>(data)), left_(length) {}
 
     struct End {};
     AttributeRange begin() const { return *this; }

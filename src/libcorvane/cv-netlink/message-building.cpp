@@ -1,7 +1,7 @@
 // Appending attributes and containers to a message that isn't sent yet.
+#include "basic/net/ip-address.h"
 #include "basic/net/link-address.h"
 #include "basic/net/socket-address.h"
-#include "basic/net/ip-address.h"
 #include "basic/text/string-vector.h"
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"
@@ -126,7 +126,8 @@ int cv_netlink_message_append_in6_addr(cv_netlink_message *m, uint16_t type, con
     return append_checked(m, type, NETLINK_TYPE_IN_ADDR, address, sizeof *address);
 }
 
-int netlink_message_append_sockaddr_union(cv_netlink_message *m, uint16_t type, const sockaddr_union *address) {
+int netlink_message_append_sockaddr_union(cv_netlink_message *m, uint16_t type,
+                                          const sockaddr_union *address) {
     check_return(address, -EINVAL);
     const int family = address->sa.sa_family;
     check_return(family == AF_INET || family == AF_INET6, -EINVAL);
@@ -137,7 +138,8 @@ int cv_netlink_message_append_sockaddr_in(cv_netlink_message *m, uint16_t type, 
     check_return(address && address->sin_family == AF_INET, -EINVAL);
     return append_checked(m, type, NETLINK_TYPE_SOCKADDR, address, sizeof *address);
 }
-int cv_netlink_message_append_sockaddr_in6(cv_netlink_message *m, uint16_t type, const sockaddr_in6 *address) {
+int cv_netlink_message_append_sockaddr_in6(cv_netlink_message *m, uint16_t type,
+                                           const sockaddr_in6 *address) {
     check_return(address && address->sin6_family == AF_INET6, -EINVAL);
     return append_checked(m, type, NETLINK_TYPE_SOCKADDR, address, sizeof *address);
 }
@@ -163,9 +165,9 @@ static int open_level(cv_netlink_message *m, uint16_t type, size_t header_size, 
     return 0;
 }
 
-#define check_may_open(m)                                                                                            \
-    check_return(m, -EINVAL);                                                                                        \
-    check_return(!(m)->sealed, -EPERM);                                                                              \
+#define check_may_open(m)                                                                                    \
+    check_return(m, -EINVAL);                                                                                \
+    check_return(!(m)->sealed, -EPERM);                                                                      \
     check_return((m)->n_containers < NETLINK_CONTAINER_DEPTH - 1, -ERANGE)
 
 int cv_netlink_message_open_container(cv_netlink_message *m, uint16_t type) {

@@ -12,8 +12,8 @@
 #include <byteswap.h>
 #include <string.h>
 
-#define check_may_read(m)                                                                                            \
-    check_return(m, -EINVAL);                                                                                        \
+#define check_may_read(m)                                                                                    \
+    check_return(m, -EINVAL);                                                                                \
     check_return((m)->sealed, -EPERM)
 
 int cv_netlink_message_get_max_attribute(cv_netlink_message *m, uint16_t *ret) {
@@ -23,7 +23,8 @@ int cv_netlink_message_get_max_attribute(cv_netlink_message *m, uint16_t *ret) {
     return 0;
 }
 
-int netlink_message_read_internal(cv_netlink_message *m, uint16_t type, void **ret_data, bool *ret_net_byteorder) {
+int netlink_message_read_internal(cv_netlink_message *m, uint16_t type, void **ret_data,
+                                  bool *ret_net_byteorder) {
     check_may_read(m);
     const NetlinkContainer &level = m->containers[m->n_containers];
     if (!level.attributes || type > level.max_attribute || level.attributes[type].offset == 0)
@@ -61,7 +62,8 @@ int cv_netlink_message_read_data(cv_netlink_message *m, uint16_t type, size_t *r
     return read_copy(m, type, ret_size, ret_data, memdup);
 }
 
-int cv_netlink_message_read_data_suffix0(cv_netlink_message *m, uint16_t type, size_t *ret_size, void **ret_data) {
+int cv_netlink_message_read_data_suffix0(cv_netlink_message *m, uint16_t type, size_t *ret_size,
+                                         void **ret_data) {
     return read_copy(m, type, ret_size, ret_data, memdup_suffix0);
 }
 
@@ -108,8 +110,9 @@ int cv_netlink_message_read_strv(cv_netlink_message *m, uint16_t container_type,
     OwnedStrings texts;
     for (const rtattr &attribute : AttributeRange(data, static_cast<size_t>(length)))
         if (attribute_type(attribute) == type)
-            TRY(strv_take(InOut(texts), OwnedString(strndup(static_cast<const char *>(attribute_data(attribute)),
-                                                            attribute_length(attribute)))));
+            TRY(strv_take(InOut(texts),
+                          OwnedString(strndup(static_cast<const char *>(attribute_data(attribute)),
+                                              attribute_length(attribute)))));
     *ret = texts.release();
     return 0;
 }
@@ -174,7 +177,8 @@ int cv_netlink_message_has_flag(cv_netlink_message *m, uint16_t type) {
     return r == -ENODATA ? 0 : r < 0 ? r : 1;
 }
 
-static int netlink_container_parse(cv_netlink_message *m, NetlinkContainer *level, const void *data, size_t length) {
+static int netlink_container_parse(cv_netlink_message *m, NetlinkContainer *level, const void *data,
+                                   size_t length) {
     OwnedBlock<NetlinkAttribute> attributes;
     uint16_t highest = 0;
     for (const rtattr &attribute : AttributeRange(data, length)) {
@@ -197,7 +201,8 @@ static int netlink_container_parse(cv_netlink_message *m, NetlinkContainer *leve
     return 0;
 }
 
-static int enter_level(cv_netlink_message *m, uint16_t type, size_t header_size, const NetlinkPolicySet *set) {
+static int enter_level(cv_netlink_message *m, uint16_t type, size_t header_size,
+                       const NetlinkPolicySet *set) {
     void *data;
     const size_t length = static_cast<size_t>(TRY(netlink_message_read_internal(m, type, &data, nullptr)));
     const size_t skipped = RTA_ALIGN(header_size) < length ? RTA_ALIGN(header_size) : length;
@@ -262,7 +267,8 @@ int cv_netlink_message_exit_container(cv_netlink_message *m) {
     return 0;
 }
 
-// Where the attributes begin. The kernel's refusals repeat the request, whole or only its header, before they say more.
+// Where the attributes begin. The kernel's refusals repeat the request, whole or only its header, before they
+// say more.
 static size_t attributes_offset(const cv_netlink_message *m, size_t header_size) {
     const nlmsghdr *header = m->header;
     if (header->nlmsg_type != NLMSG_ERROR)

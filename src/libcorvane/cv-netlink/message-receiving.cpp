@@ -1,4 +1,5 @@
-// The way of what the kernel sends: from the socket, with replies in several parts put together, into the queue.
+// The way of what the kernel sends: from the socket, with replies in several parts put together, into the
+// queue.
 #include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
 #include "fundamental/memory-blocks.h"
@@ -62,7 +63,8 @@ int netlink_queue_received_message(cv_netlink *nl, cv_netlink_message *m) {
         return 0;
     if (cv_netlink_message_get_errno(m) < 0) {
         if (auto *old = hashmap_remove<cv_netlink_message>(nl->received_by_serial, serial_key(serial))) {
-            log_debug("cv-netlink: received error message with serial %u, but another message with the same serial is "
+            log_debug("cv-netlink: received error message with serial %u, but another message with the same "
+                      "serial is "
                       "already stored in the read queue, replacing.",
                       serial);
             cv_netlink_message_unref(old);
@@ -71,9 +73,10 @@ int netlink_queue_received_message(cv_netlink *nl, cv_netlink_message *m) {
     const int r = hashmap_ensure_put(&nl->received_by_serial, &messages_by_serial, serial_key(serial), m);
     if (r == -EEXIST) {
         if (!cv_netlink_message_is_error(m))
-            log_debug("cv-netlink: received message with serial %u, but another message with the same serial is "
-                      "already stored in the read queue, ignoring.",
-                      serial);
+            log_debug(
+                "cv-netlink: received message with serial %u, but another message with the same serial is "
+                "already stored in the read queue, ignoring.",
+                serial);
         return 0;
     }
     if (r < 0) {
@@ -85,7 +88,8 @@ int netlink_queue_received_message(cv_netlink *nl, cv_netlink_message *m) {
 }
 
 // 1: a message for us
-static int parse_message_one(cv_netlink *nl, uint32_t group, const nlmsghdr *header, cv_netlink_message **ret) {
+static int parse_message_one(cv_netlink *nl, uint32_t group, const nlmsghdr *header,
+                             cv_netlink_message **ret) {
     if ((group == 0 && header->nlmsg_pid != nl->address.nl_pid) || header->nlmsg_type == NLMSG_NOOP)
         return 0;
     size_t header_size;
@@ -129,8 +133,8 @@ static int place_part(cv_netlink *nl, OwnedNetlinkMessage m) {
         return 0;
     }
     if (hashmap_size(nl->partial_by_serial) >= NETLINK_RQUEUE_MAX)
-        return log_debug_errno(synthetic_errno(ENOBUFS), "cv-netlink: exhausted the partial read queue size (%d)",
-                               NETLINK_RQUEUE_MAX);
+        return log_debug_errno(synthetic_errno(ENOBUFS),
+                               "cv-netlink: exhausted the partial read queue size (%d)", NETLINK_RQUEUE_MAX);
     TRY(hashmap_ensure_put(&nl->partial_by_serial, &trivial_hash_ops, key, m.get()));
     m->next = m.get();
     (void) m.release();
@@ -142,7 +146,8 @@ static int place_message(cv_netlink *nl, OwnedNetlinkMessage m) {
     const nlmsghdr *header = m->header;
     if (header->nlmsg_flags & NLM_F_MULTI)
         return place_part(nl, static_cast<OwnedNetlinkMessage &&>(m));
-    // Requests that ask for both get a reply and an acknowledgement. Left in the queue, those would fill it one day.
+    // Requests that ask for both get a reply and an acknowledgement. Left in the queue, those would fill it
+    // one day.
     if (m->multicast_group == 0 && header->nlmsg_type == NLMSG_ERROR && header->nlmsg_seq == nl->answered &&
         cv_netlink_message_get_errno(m.get()) == 0)
         return 0;

@@ -18,7 +18,7 @@ static constexpr AttributeSet<18> batch_messages{
 static constexpr AttributeSet<2> data{{NFTA_DATA_VALUE, BINARY}};
 
 static constexpr AttributeSet<6> bitwise{
-    {NFTA_BITWISE_SREG, U32}, {NFTA_BITWISE_DREG, U32}, {NFTA_BITWISE_LEN, U32},
+    {NFTA_BITWISE_SREG, U32},  {NFTA_BITWISE_DREG, U32}, {NFTA_BITWISE_LEN, U32},
     {NFTA_BITWISE_MASK, data}, {NFTA_BITWISE_XOR, data},
 };
 static constexpr AttributeSet<4> cmp{{NFTA_CMP_SREG, U32}, {NFTA_CMP_OP, U32}, {NFTA_CMP_DATA, data}};
@@ -35,13 +35,13 @@ static constexpr AttributeSet<4> masq{
 };
 static constexpr AttributeSet<4> meta{{NFTA_META_DREG, U32}, {NFTA_META_KEY, U32}, {NFTA_META_SREG, U32}};
 static constexpr AttributeSet<8> nat{
-    {NFTA_NAT_TYPE, U32},          {NFTA_NAT_FAMILY, U32},        {NFTA_NAT_REG_ADDR_MIN, U32},
-    {NFTA_NAT_REG_ADDR_MAX, U32},  {NFTA_NAT_REG_PROTO_MIN, U32}, {NFTA_NAT_REG_PROTO_MAX, U32},
+    {NFTA_NAT_TYPE, U32},         {NFTA_NAT_FAMILY, U32},        {NFTA_NAT_REG_ADDR_MIN, U32},
+    {NFTA_NAT_REG_ADDR_MAX, U32}, {NFTA_NAT_REG_PROTO_MIN, U32}, {NFTA_NAT_REG_PROTO_MAX, U32},
     {NFTA_NAT_FLAGS, U32},
 };
 static constexpr AttributeSet<9> payload{
-    {NFTA_PAYLOAD_DREG, U32},      {NFTA_PAYLOAD_BASE, U32},        {NFTA_PAYLOAD_OFFSET, U32},
-    {NFTA_PAYLOAD_LEN, U32},       {NFTA_PAYLOAD_SREG, U32},        {NFTA_PAYLOAD_CSUM_TYPE, U32},
+    {NFTA_PAYLOAD_DREG, U32},        {NFTA_PAYLOAD_BASE, U32},       {NFTA_PAYLOAD_OFFSET, U32},
+    {NFTA_PAYLOAD_LEN, U32},         {NFTA_PAYLOAD_SREG, U32},       {NFTA_PAYLOAD_CSUM_TYPE, U32},
     {NFTA_PAYLOAD_CSUM_OFFSET, U32}, {NFTA_PAYLOAD_CSUM_FLAGS, U32},
 };
 static constexpr NetlinkPolicySetUnionElement expressions[] = {
@@ -49,7 +49,8 @@ static constexpr NetlinkPolicySetUnionElement expressions[] = {
     {0, "masq", &masq},       {0, "meta", &meta}, {0, "nat", &nat}, {0, "payload", &payload},
 };
 static constexpr NetlinkPolicySetUnion expression_data = choices_of(expressions, NFTA_EXPR_NAME);
-static constexpr AttributeSet<3> expression{{NFTA_EXPR_NAME, STRING, KIND_MAX}, {NFTA_EXPR_DATA, expression_data}};
+static constexpr AttributeSet<3> expression{{NFTA_EXPR_NAME, STRING, KIND_MAX},
+                                            {NFTA_EXPR_DATA, expression_data}};
 
 static constexpr AttributeSet<3> table{
     {NFTA_TABLE_NAME, STRING, NFT_TABLE_MAXNAMELEN - 1},
@@ -94,9 +95,9 @@ static constexpr AttributeSet<4> elements{
     {NFTA_SET_ELEM_LIST_ELEMENTS, element},
 };
 static constexpr AttributeSet<15> nftables_messages{
-    {NFT_MSG_NEWTABLE, table, sizeof(nfgenmsg)},       {NFT_MSG_DELTABLE, table, sizeof(nfgenmsg)},
-    {NFT_MSG_NEWCHAIN, chain, sizeof(nfgenmsg)},       {NFT_MSG_NEWRULE, rule, sizeof(nfgenmsg)},
-    {NFT_MSG_NEWSET, set, sizeof(nfgenmsg)},           {NFT_MSG_NEWSETELEM, elements, sizeof(nfgenmsg)},
+    {NFT_MSG_NEWTABLE, table, sizeof(nfgenmsg)},      {NFT_MSG_DELTABLE, table, sizeof(nfgenmsg)},
+    {NFT_MSG_NEWCHAIN, chain, sizeof(nfgenmsg)},      {NFT_MSG_NEWRULE, rule, sizeof(nfgenmsg)},
+    {NFT_MSG_NEWSET, set, sizeof(nfgenmsg)},          {NFT_MSG_NEWSETELEM, elements, sizeof(nfgenmsg)},
     {NFT_MSG_DELSETELEM, elements, sizeof(nfgenmsg)},
 };
 

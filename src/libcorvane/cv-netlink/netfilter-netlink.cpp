@@ -42,14 +42,16 @@ int nfnl_message_get_subsys(cv_netlink_message *m, uint8_t *ret) {
     return 0;
 }
 
-int nfnl_message_new_batch(cv_netlink *nl, cv_netlink_message **ret, uint8_t subsystem, uint16_t message_type) {
+int nfnl_message_new_batch(cv_netlink *nl, cv_netlink_message **ret, uint8_t subsystem,
+                           uint16_t message_type) {
     check_return(IN_SET(message_type, NFNL_MSG_BATCH_BEGIN, NFNL_MSG_BATCH_END), -EINVAL);
     TRY(cv_nfnl_message_new(nl, ret, NFPROTO_UNSPEC, NFNL_SUBSYS_NONE, message_type, 0));
     netfilter_header(*ret)->res_id = htons(subsystem);
     return 0;
 }
 
-// The first or last message of a batch. Newer kernels acknowledge it when asked to; nobody would take that off the queue.
+// The first or last message of a batch. Newer kernels acknowledge it when asked to; nobody would take that
+// off the queue.
 static int new_bracket(cv_netlink *nl, uint8_t subsystem, uint16_t message_type, cv_netlink_message **ret) {
     TRY(nfnl_message_new_batch(nl, ret, subsystem, message_type));
     return cv_netlink_message_set_flags(*ret, NLM_F_REQUEST);
@@ -114,14 +116,16 @@ int cv_nfnl_call_batch(cv_netlink *nl, cv_netlink_message **messages, size_t cou
 
 int cv_nfnl_nft_message_new_table(cv_netlink *nl, cv_netlink_message **ret, int nfproto, const char *table) {
     OwnedNetlinkMessage m;
-    TRY(cv_nfnl_message_new(nl, Out(m), nfproto, NFNL_SUBSYS_NFTABLES, NFT_MSG_NEWTABLE, NLM_F_CREATE | NLM_F_EXCL));
+    TRY(cv_nfnl_message_new(nl, Out(m), nfproto, NFNL_SUBSYS_NFTABLES, NFT_MSG_NEWTABLE,
+                            NLM_F_CREATE | NLM_F_EXCL));
     TRY(cv_netlink_message_append_string(m.get(), NFTA_TABLE_NAME, table));
     *ret = m.release();
     return 0;
 }
 
-int cv_nfnl_nft_message_new_basechain(cv_netlink *nl, cv_netlink_message **ret, int nfproto, const char *table,
-                                      const char *chain, const char *type, uint8_t hook, int priority) {
+int cv_nfnl_nft_message_new_basechain(cv_netlink *nl, cv_netlink_message **ret, int nfproto,
+                                      const char *table, const char *chain, const char *type, uint8_t hook,
+                                      int priority) {
     OwnedNetlinkMessage m;
     TRY(cv_nfnl_message_new(nl, Out(m), nfproto, NFNL_SUBSYS_NFTABLES, NFT_MSG_NEWCHAIN, NLM_F_CREATE));
     TRY(cv_netlink_message_append_string(m.get(), NFTA_CHAIN_TABLE, table));
@@ -160,8 +164,8 @@ int cv_nfnl_nft_message_new_set(cv_netlink *nl, cv_netlink_message **ret, int nf
 int cv_nfnl_nft_message_new_setelems(cv_netlink *nl, cv_netlink_message **ret, int add, int nfproto,
                                      const char *table, const char *set_name) {
     OwnedNetlinkMessage m;
-    TRY(cv_nfnl_message_new(nl, Out(m), nfproto, NFNL_SUBSYS_NFTABLES, add ? NFT_MSG_NEWSETELEM : NFT_MSG_DELSETELEM,
-                            add ? NLM_F_CREATE : 0));
+    TRY(cv_nfnl_message_new(nl, Out(m), nfproto, NFNL_SUBSYS_NFTABLES,
+                            add ? NFT_MSG_NEWSETELEM : NFT_MSG_DELSETELEM, add ? NLM_F_CREATE : 0));
     TRY(cv_netlink_message_append_string(m.get(), NFTA_SET_ELEM_LIST_TABLE, table));
     TRY(cv_netlink_message_append_string(m.get(), NFTA_SET_ELEM_LIST_SET, set_name));
     *ret = m.release();
@@ -172,14 +176,16 @@ static int append_element(cv_netlink_message *m, const void *key, size_t key_len
                           size_t data_length, uint32_t flags) {
     TRY(cv_netlink_message_append_container_data(m, NFTA_SET_ELEM_KEY, NFTA_DATA_VALUE, key, key_length));
     if (data)
-        TRY(cv_netlink_message_append_container_data(m, NFTA_SET_ELEM_DATA, NFTA_DATA_VALUE, data, data_length));
+        TRY(cv_netlink_message_append_container_data(m, NFTA_SET_ELEM_DATA, NFTA_DATA_VALUE, data,
+                                                     data_length));
     if (flags != 0)
         TRY(cv_netlink_message_append_u32(m, NFTA_SET_ELEM_FLAGS, htonl(flags)));
     return cv_netlink_message_close_container(m);
 }
 
-int cv_nfnl_nft_message_append_setelem(cv_netlink_message *m, uint32_t index, const void *key, size_t key_length,
-                                       const void *data, size_t data_length, uint32_t flags) {
+int cv_nfnl_nft_message_append_setelem(cv_netlink_message *m, uint32_t index, const void *key,
+                                       size_t key_length, const void *data, size_t data_length,
+                                       uint32_t flags) {
     check_return(m, -EINVAL);
     check_return(key && key_length > 0, -EINVAL);
     check_return((index & ~unsigned(NLA_TYPE_MASK)) == 0, -EINVAL);

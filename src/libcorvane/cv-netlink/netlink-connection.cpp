@@ -161,7 +161,8 @@ int cv_netlink_attach_filter(cv_netlink *nl, size_t count, const sock_filter *fi
     check_return(count == 0 || filter, -EINVAL);
     check_return(count <= BPF_MAXINSNS, -EINVAL);
     const sock_fprog program = {static_cast<unsigned short>(count), const_cast<sock_filter *>(filter)};
-    if (setsockopt(nl->fd, SOL_SOCKET, count > 0 ? SO_ATTACH_FILTER : SO_DETACH_FILTER, &program, sizeof program) < 0)
+    if (setsockopt(nl->fd, SOL_SOCKET, count > 0 ? SO_ATTACH_FILTER : SO_DETACH_FILTER, &program,
+                   sizeof program) < 0)
         return -errno;
     return 0;
 }
@@ -186,7 +187,8 @@ int cv_netlink_send(cv_netlink *nl, cv_netlink_message *m, uint32_t *ret_serial)
     netlink_seal_message(nl, m);
     sockaddr_nl kernel = {};
     kernel.nl_family = AF_NETLINK;
-    if (sendto(nl->fd, m->header, m->header->nlmsg_len, 0, reinterpret_cast<sockaddr *>(&kernel), sizeof kernel) < 0)
+    if (sendto(nl->fd, m->header, m->header->nlmsg_len, 0, reinterpret_cast<sockaddr *>(&kernel),
+               sizeof kernel) < 0)
         return -errno;
     if (ret_serial)
         *ret_serial = m->header->nlmsg_seq;
@@ -222,8 +224,9 @@ static usec_t default_timeout() {
     if (const char *text = secure_getenv("CORVANE_NETLINK_DEFAULT_TIMEOUT")) {
         const int r = parse_sec(text, &result);
         if (r < 0)
-            log_debug_errno(r, "cv-netlink: Failed to parse $CORVANE_NETLINK_DEFAULT_TIMEOUT environment variable, "
-                               "ignoring: %m");
+            log_debug_errno(
+                r, "cv-netlink: Failed to parse $CORVANE_NETLINK_DEFAULT_TIMEOUT environment variable, "
+                   "ignoring: %m");
     }
     return timeout = result;
 }

@@ -98,7 +98,8 @@ int cv_netlink_message_set_request_dump(cv_netlink_message *m, int dump) {
     check_return(m, -EINVAL);
     check_return(m->protocol != NETLINK_ROUTE ||
                      IN_SET(m->header->nlmsg_type, RTM_GETLINK, RTM_GETLINKPROP, RTM_GETADDR, RTM_GETROUTE,
-                            RTM_GETNEIGH, RTM_GETRULE, RTM_GETADDRLABEL, RTM_GETNEXTHOP, RTM_GETQDISC, RTM_GETTCLASS),
+                            RTM_GETNEIGH, RTM_GETRULE, RTM_GETADDRLABEL, RTM_GETNEXTHOP, RTM_GETQDISC,
+                            RTM_GETTCLASS),
                  -EINVAL);
     const unsigned others = m->header->nlmsg_flags & ~unsigned(NLM_F_DUMP);
     m->header->nlmsg_flags = static_cast<uint16_t>(others | flag_if<unsigned>(dump, NLM_F_DUMP));

@@ -91,9 +91,10 @@ void netlink_seal_message(cv_netlink *nl, cv_netlink_message *m);
 usec_t timespan_to_timestamp(usec_t timeout);
 int netlink_poll(cv_netlink *nl, bool need_more, usec_t timeout);
 
-int netlink_add_match_internal(cv_netlink *nl, cv_netlink_slot **ret_slot, const uint32_t *groups, size_t count,
-                               uint16_t type, uint8_t command, cv_netlink_message_handler callback,
-                               cv_netlink_destroy destroy_callback, void *userdata, const char *description);
+int netlink_add_match_internal(cv_netlink *nl, cv_netlink_slot **ret_slot, const uint32_t *groups,
+                               size_t count, uint16_t type, uint8_t command,
+                               cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
+                               void *userdata, const char *description);
 int netlink_slot_allocate(cv_netlink *nl, bool floating, NetlinkSlotType type, void *userdata,
                           const char *description, cv_netlink_slot **ret);
 void netlink_slot_disconnect(cv_netlink_slot *slot, bool unref);

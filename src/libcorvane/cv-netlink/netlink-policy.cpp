@@ -53,7 +53,8 @@ const NetlinkPolicySet *policy_set_get_policy_set(const NetlinkPolicySet *set, u
     return policy ? policy_get_policy_set(policy) : nullptr;
 }
 
-const NetlinkPolicySetUnion *policy_set_get_policy_set_union(const NetlinkPolicySet *set, uint16_t attribute_type) {
+const NetlinkPolicySetUnion *policy_set_get_policy_set_union(const NetlinkPolicySet *set,
+                                                             uint16_t attribute_type) {
     const NetlinkPolicy *policy = policy_set_get_policy(set, attribute_type);
     return policy ? policy_get_policy_set_union(policy) : nullptr;
 }
@@ -74,7 +75,8 @@ const NetlinkPolicySet *policy_set_union_get_policy_set_by_string(const NetlinkP
     return nullptr;
 }
 
-const NetlinkPolicySet *policy_set_union_get_policy_set_by_family(const NetlinkPolicySetUnion *choices, int family) {
+const NetlinkPolicySet *policy_set_union_get_policy_set_by_family(const NetlinkPolicySetUnion *choices,
+                                                                  int family) {
     check(choices);
     for (size_t i = 0; i < choices->count; i++)
         if (choices->elements[i].family == family)
@@ -104,8 +106,8 @@ static const NetlinkPolicy *message_policy(int protocol, uint16_t message_type) 
     return protocol == NETLINK_ROUTE ? rtnl_get_policy(message_type) : nullptr;
 }
 
-int netlink_get_policy_set_and_header_size(cv_netlink *nl, uint16_t message_type, const NetlinkPolicySet **ret_set,
-                                           size_t *ret_header_size) {
+int netlink_get_policy_set_and_header_size(cv_netlink *nl, uint16_t message_type,
+                                           const NetlinkPolicySet **ret_set, size_t *ret_header_size) {
     check(nl);
     if (nl->protocol == NETLINK_GENERIC && !IN_SET(message_type, NLMSG_ERROR, NLMSG_DONE)) {
         const int r = genl_get_policy_set_and_header_size(nl, message_type, ret_set, ret_header_size);

@@ -17,8 +17,8 @@ static int run_callback(cv_netlink *nl, cv_netlink_slot *slot, cv_netlink_messag
     const int r = slot->callback(nl, m, slot->userdata);
     const char *name = slot->description;
     if (r < 0)
-        log_debug_errno(r, "cv-netlink: %s callback %s%s%sfailed: %m", kind, name ? "'" : "", name ? name : "",
-                        name ? "' " : "");
+        log_debug_errno(r, "cv-netlink: %s callback %s%s%sfailed: %m", kind, name ? "'" : "",
+                        name ? name : "", name ? "' " : "");
     return r;
 }
 

@@ -114,7 +114,8 @@ cv_netlink_slot *cv_netlink_slot_unref(cv_netlink_slot *slot) {
     return nullptr;
 }
 
-// Nothing can fail any more: from now on the slot's end is told. Without a caller's pointer the connection has it.
+// Nothing can fail any more: from now on the slot's end is told. Without a caller's pointer the connection
+// has it.
 static void hand_over(OwnedNetlinkSlot &slot, cv_netlink_destroy destroy_callback, cv_netlink_slot **ret) {
     slot->destroy_callback = destroy_callback;
     cv_netlink_slot *registered = slot.release();
@@ -123,8 +124,8 @@ static void hand_over(OwnedNetlinkSlot &slot, cv_netlink_destroy destroy_callbac
 }
 
 int cv_netlink_call_async(cv_netlink *nl, cv_netlink_slot **ret_slot, cv_netlink_message *m,
-                          cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback, void *userdata,
-                          uint64_t timeout_usec, const char *description) {
+                          cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
+                          void *userdata, uint64_t timeout_usec, const char *description) {
     check_return(nl, -EINVAL);
     check_return(m, -EINVAL);
     check_return(callback, -EINVAL);
@@ -146,9 +147,10 @@ int cv_netlink_call_async(cv_netlink *nl, cv_netlink_slot **ret_slot, cv_netlink
     return 1;
 }
 
-int netlink_add_match_internal(cv_netlink *nl, cv_netlink_slot **ret_slot, const uint32_t *groups, size_t count,
-                               uint16_t type, uint8_t command, cv_netlink_message_handler callback,
-                               cv_netlink_destroy destroy_callback, void *userdata, const char *description) {
+int netlink_add_match_internal(cv_netlink *nl, cv_netlink_slot **ret_slot, const uint32_t *groups,
+                               size_t count, uint16_t type, uint8_t command,
+                               cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
+                               void *userdata, const char *description) {
     check(groups && count > 0);
     OwnedNetlinkSlot slot;
     TRY(netlink_slot_allocate(nl, !ret_slot, NETLINK_MATCH_CALLBACK, userdata, description, Out(slot)));
@@ -179,16 +181,16 @@ static constexpr struct {
 };
 
 int cv_netlink_add_match(cv_netlink *nl, cv_netlink_slot **ret_slot, uint16_t type,
-                         cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback, void *userdata,
-                         const char *description) {
+                         cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
+                         void *userdata, const char *description) {
     check_return(nl, -EINVAL);
     check_return(callback, -EINVAL);
     check_return(!netlink_pid_changed(nl), -ECHILD);
     for (const auto &known : route_groups)
         for (const uint16_t candidate : known.types)
             if (type != 0 && type == candidate)
-                return netlink_add_match_internal(nl, ret_slot, known.groups, known.groups[1] ? 2 : 1, type, 0,
-                                                  callback, destroy_callback, userdata, description);
+                return netlink_add_match_internal(nl, ret_slot, known.groups, known.groups[1] ? 2 : 1, type,
+                                                  0, callback, destroy_callback, userdata, description);
     return -EOPNOTSUPP;
 }
 

@@ -26,22 +26,10 @@ static constexpr AttributeSet<11> address{
 };
 
 static constexpr AttributeSet<18> route_metrics{
-    {RTAX_MTU, U32},
-    {RTAX_WINDOW, U32},
-    {RTAX_RTT, U32},
-    {RTAX_RTTVAR, U32},
-    {RTAX_SSTHRESH, U32},
-    {RTAX_CWND, U32},
-    {RTAX_ADVMSS, U32},
-    {RTAX_REORDERING, U32},
-    {RTAX_HOPLIMIT, U32},
-    {RTAX_INITCWND, U32},
-    {RTAX_FEATURES, U32},
-    {RTAX_RTO_MIN, U32},
-    {RTAX_INITRWND, U32},
-    {RTAX_QUICKACK, U32},
-    {RTAX_CC_ALGO, STRING},
-    {RTAX_FASTOPEN_NO_COOKIE, U32},
+    {RTAX_MTU, U32},      {RTAX_WINDOW, U32},   {RTAX_RTT, U32},        {RTAX_RTTVAR, U32},
+    {RTAX_SSTHRESH, U32}, {RTAX_CWND, U32},     {RTAX_ADVMSS, U32},     {RTAX_REORDERING, U32},
+    {RTAX_HOPLIMIT, U32}, {RTAX_INITCWND, U32}, {RTAX_FEATURES, U32},   {RTAX_RTO_MIN, U32},
+    {RTAX_INITRWND, U32}, {RTAX_QUICKACK, U32}, {RTAX_CC_ALGO, STRING}, {RTAX_FASTOPEN_NO_COOKIE, U32},
 };
 static constexpr AttributeSet<31> route{
     {RTA_DST, IN_ADDR},
@@ -73,14 +61,9 @@ static constexpr AttributeSet<31> route{
 };
 
 static constexpr AttributeSet<9> neighbour{
-    {NDA_DST, IN_ADDR},
-    {NDA_LLADDR, ETHER_ADDR},
-    {NDA_CACHEINFO, BINARY, sizeof(nda_cacheinfo)},
-    {NDA_PROBES, U32},
-    {NDA_VLAN, U16},
-    {NDA_PORT, U16},
-    {NDA_VNI, U32},
-    {NDA_IFINDEX, U32},
+    {NDA_DST, IN_ADDR}, {NDA_LLADDR, ETHER_ADDR}, {NDA_CACHEINFO, BINARY, sizeof(nda_cacheinfo)},
+    {NDA_PROBES, U32},  {NDA_VLAN, U16},          {NDA_PORT, U16},
+    {NDA_VNI, U32},     {NDA_IFINDEX, U32},
 };
 
 static constexpr AttributeSet<25> rule{
@@ -107,23 +90,12 @@ static constexpr AttributeSet<25> rule{
 };
 
 static constexpr AttributeSet<19> cake{
-    {TCA_CAKE_BASE_RATE64, U64},
-    {TCA_CAKE_DIFFSERV_MODE, U32},
-    {TCA_CAKE_ATM, U32},
-    {TCA_CAKE_FLOW_MODE, U32},
-    {TCA_CAKE_OVERHEAD, S32},
-    {TCA_CAKE_RTT, U32},
-    {TCA_CAKE_TARGET, U32},
-    {TCA_CAKE_AUTORATE, U32},
-    {TCA_CAKE_MEMORY, U32},
-    {TCA_CAKE_NAT, U32},
-    {TCA_CAKE_RAW, U32},
-    {TCA_CAKE_WASH, U32},
-    {TCA_CAKE_MPU, U32},
-    {TCA_CAKE_INGRESS, U32},
-    {TCA_CAKE_ACK_FILTER, U32},
-    {TCA_CAKE_SPLIT_GSO, U32},
-    {TCA_CAKE_FWMARK, U32},
+    {TCA_CAKE_BASE_RATE64, U64}, {TCA_CAKE_DIFFSERV_MODE, U32}, {TCA_CAKE_ATM, U32},
+    {TCA_CAKE_FLOW_MODE, U32},   {TCA_CAKE_OVERHEAD, S32},      {TCA_CAKE_RTT, U32},
+    {TCA_CAKE_TARGET, U32},      {TCA_CAKE_AUTORATE, U32},      {TCA_CAKE_MEMORY, U32},
+    {TCA_CAKE_NAT, U32},         {TCA_CAKE_RAW, U32},           {TCA_CAKE_WASH, U32},
+    {TCA_CAKE_MPU, U32},         {TCA_CAKE_INGRESS, U32},       {TCA_CAKE_ACK_FILTER, U32},
+    {TCA_CAKE_SPLIT_GSO, U32},   {TCA_CAKE_FWMARK, U32},
 };
 static constexpr AttributeSet<6> codel{
     {TCA_CODEL_TARGET, U32}, {TCA_CODEL_LIMIT, U32},        {TCA_CODEL_INTERVAL, U32},
@@ -169,18 +141,10 @@ static constexpr AttributeSet<12> fq_codel{
     {TCA_FQ_CODEL_CE_THRESHOLD_MASK, U8},
 };
 static constexpr AttributeSet<13> fq_pie{
-    {TCA_FQ_PIE_LIMIT, U32},
-    {TCA_FQ_PIE_FLOWS, U32},
-    {TCA_FQ_PIE_TARGET, U32},
-    {TCA_FQ_PIE_TUPDATE, U32},
-    {TCA_FQ_PIE_ALPHA, U32},
-    {TCA_FQ_PIE_BETA, U32},
-    {TCA_FQ_PIE_QUANTUM, U32},
-    {TCA_FQ_PIE_MEMORY_LIMIT, U32},
-    {TCA_FQ_PIE_ECN_PROB, U32},
-    {TCA_FQ_PIE_ECN, U32},
-    {TCA_FQ_PIE_BYTEMODE, U32},
-    {TCA_FQ_PIE_DQ_RATE_ESTIMATOR, U32},
+    {TCA_FQ_PIE_LIMIT, U32},   {TCA_FQ_PIE_FLOWS, U32},        {TCA_FQ_PIE_TARGET, U32},
+    {TCA_FQ_PIE_TUPDATE, U32}, {TCA_FQ_PIE_ALPHA, U32},        {TCA_FQ_PIE_BETA, U32},
+    {TCA_FQ_PIE_QUANTUM, U32}, {TCA_FQ_PIE_MEMORY_LIMIT, U32}, {TCA_FQ_PIE_ECN_PROB, U32},
+    {TCA_FQ_PIE_ECN, U32},     {TCA_FQ_PIE_BYTEMODE, U32},     {TCA_FQ_PIE_DQ_RATE_ESTIMATOR, U32},
 };
 static constexpr AttributeSet<6> gred{
     {TCA_GRED_PARMS, BINARY}, {TCA_GRED_STAB, BINARY}, {TCA_GRED_DPS, BINARY},
@@ -217,9 +181,10 @@ static constexpr AttributeSet<8> tbf{
     {TCA_TBF_PBURST, U32},
 };
 static constexpr NetlinkPolicySetUnionElement disciplines[] = {
-    {0, "cake", &cake},         {0, "codel", &codel},   {0, "drr", &drr},   {0, "ets", &ets}, {0, "fq", &fq},
-    {0, "fq_codel", &fq_codel}, {0, "fq_pie", &fq_pie}, {0, "gred", &gred}, {0, "hhf", &hhf}, {0, "htb", &htb},
-    {0, "pie", &pie},           {0, "qfq", &qfq},       {0, "sfb", &sfb},   {0, "tbf", &tbf},
+    {0, "cake", &cake}, {0, "codel", &codel},       {0, "drr", &drr},       {0, "ets", &ets},
+    {0, "fq", &fq},     {0, "fq_codel", &fq_codel}, {0, "fq_pie", &fq_pie}, {0, "gred", &gred},
+    {0, "hhf", &hhf},   {0, "htb", &htb},           {0, "pie", &pie},       {0, "qfq", &qfq},
+    {0, "sfb", &sfb},   {0, "tbf", &tbf},
 };
 static constexpr NetlinkPolicySetUnion traffic_options = choices_of(disciplines, TCA_KIND);
 static constexpr AttributeSet<15> traffic_control{
@@ -234,16 +199,9 @@ static constexpr AttributeSet<3> address_label{{IFAL_ADDRESS, IN_ADDR, 16}, {IFA
 static constexpr AttributeSet<2> multicast_database{{MDBA_SET_ENTRY, BINARY, sizeof(br_port_msg)}};
 
 static constexpr AttributeSet<12> next_hop{
-    {NHA_ID, U32},
-    {NHA_GROUP_TYPE, U16},
-    {NHA_BLACKHOLE, FLAG},
-    {NHA_OIF, U32},
-    {NHA_GATEWAY, IN_ADDR},
-    {NHA_ENCAP_TYPE, U16},
-    {NHA_ENCAP, NESTED},
-    {NHA_GROUPS, FLAG},
-    {NHA_MASTER, U32},
-    {NHA_FDB, FLAG},
+    {NHA_ID, U32},          {NHA_GROUP_TYPE, U16}, {NHA_BLACKHOLE, FLAG}, {NHA_OIF, U32},
+    {NHA_GATEWAY, IN_ADDR}, {NHA_ENCAP_TYPE, U16}, {NHA_ENCAP, NESTED},   {NHA_GROUPS, FLAG},
+    {NHA_MASTER, U32},      {NHA_FDB, FLAG},
 };
 
 constexpr AttributeSet<111> route_messages{

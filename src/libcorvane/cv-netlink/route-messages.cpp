@@ -24,7 +24,9 @@ template <> constexpr uint16_t first_type<br_port_msg> = RTM_NEWMDB;
 template <> constexpr uint16_t first_type<nhmsg> = RTM_NEWNEXTHOP;
 
 constexpr bool in_row(uint16_t type, uint16_t first) { return type >= first && type <= first + 2; }
-template <typename Header> constexpr bool is_type_of(uint16_t type) { return in_row(type, first_type<Header>); }
+template <typename Header> constexpr bool is_type_of(uint16_t type) {
+    return in_row(type, first_type<Header>);
+}
 template <> constexpr bool is_type_of<ifinfomsg>(uint16_t type) {
     return in_row(type, RTM_NEWLINK) || type == RTM_SETLINK || in_row(type, RTM_NEWLINKPROP);
 }
@@ -33,7 +35,8 @@ template <> constexpr bool is_type_of<tcmsg>(uint16_t type) {
 }
 
 template <typename Header>
-static int new_message(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, unsigned flags, const Header &header) {
+static int new_message(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, unsigned flags,
+                       const Header &header) {
     check_return(ret, -EINVAL);
     OwnedNetlinkMessage m;
     TRY(message_new(nl, Out(m), type));
@@ -56,7 +59,8 @@ int cv_rtnl_message_new_link(cv_netlink *nl, cv_netlink_message **ret, uint16_t 
                        header);
 }
 
-int cv_rtnl_message_new_addr(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex, int family) {
+int cv_rtnl_message_new_addr(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex,
+                             int family) {
     check_return(is_type_of<ifaddrmsg>(type), -EINVAL);
     const bool question = type == RTM_GETADDR;
     check_return(ifindex > 0 || (question && ifindex == 0), -EINVAL);
@@ -73,7 +77,8 @@ int cv_rtnl_message_new_addr_update(cv_netlink *nl, cv_netlink_message **ret, in
     return 0;
 }
 
-int cv_rtnl_message_new_route(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int family, uint8_t protocol) {
+int cv_rtnl_message_new_route(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int family,
+                              uint8_t protocol) {
     check_return(is_type_of<rtmsg>(type), -EINVAL);
     check_return(is_ip(family) || (type == RTM_GETROUTE && family == AF_UNSPEC), -EINVAL);
     rtmsg header = {};
@@ -85,7 +90,8 @@ int cv_rtnl_message_new_route(cv_netlink *nl, cv_netlink_message **ret, uint16_t
 int cv_rtnl_message_new_nexthop(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int family,
                                 uint8_t protocol) {
     check_return(is_type_of<nhmsg>(type), -EINVAL);
-    check_return(type == RTM_GETNEXTHOP || family == AF_UNSPEC || (type == RTM_NEWNEXTHOP && is_ip(family)), -EINVAL);
+    check_return(type == RTM_GETNEXTHOP || family == AF_UNSPEC || (type == RTM_NEWNEXTHOP && is_ip(family)),
+                 -EINVAL);
     check_return(type == RTM_NEWNEXTHOP || protocol == RTPROT_UNSPEC, -EINVAL);
     nhmsg header = {};
     header.nh_family = static_cast<uint8_t>(family);
@@ -94,7 +100,8 @@ int cv_rtnl_message_new_nexthop(cv_netlink *nl, cv_netlink_message **ret, uint16
     return new_message(nl, ret, type, flag_if(type == RTM_NEWNEXTHOP, NLM_F_CREATE | NLM_F_APPEND), header);
 }
 
-int cv_rtnl_message_new_neigh(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex, int family) {
+int cv_rtnl_message_new_neigh(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex,
+                              int family) {
     check_return(is_type_of<ndmsg>(type), -EINVAL);
     check_return(is_ip(family) || IN_SET(family, AF_UNSPEC, AF_BRIDGE), -EINVAL);
     ndmsg header = {};
@@ -105,7 +112,8 @@ int cv_rtnl_message_new_neigh(cv_netlink *nl, cv_netlink_message **ret, uint16_t
     return new_message(nl, ret, type, flag_if(type == RTM_NEWNEIGH, flags), header);
 }
 
-int cv_rtnl_message_new_addrlabel(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex, int family) {
+int cv_rtnl_message_new_addrlabel(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex,
+                                  int family) {
     check_return(is_type_of<ifaddrlblmsg>(type), -EINVAL);
     ifaddrlblmsg header = {};
     header.ifal_family = static_cast<uint8_t>(family);
@@ -113,7 +121,8 @@ int cv_rtnl_message_new_addrlabel(cv_netlink *nl, cv_netlink_message **ret, uint
     return new_message(nl, ret, type, flag_if(type == RTM_NEWADDRLABEL, NLM_F_CREATE | NLM_F_EXCL), header);
 }
 
-int cv_rtnl_message_new_routing_policy_rule(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int family) {
+int cv_rtnl_message_new_routing_policy_rule(cv_netlink *nl, cv_netlink_message **ret, uint16_t type,
+                                            int family) {
     check_return(is_type_of<fib_rule_hdr>(type), -EINVAL);
     fib_rule_hdr header = {};
     header.family = static_cast<uint8_t>(family);
@@ -174,7 +183,8 @@ static int set_field(cv_netlink_message *m, Field Header::*field, Value value) {
 }
 
 template <typename Header>
-static int set_prefixlen(cv_netlink_message *m, uint8_t Header::*family, uint8_t Header::*field, uint8_t prefixlen) {
+static int set_prefixlen(cv_netlink_message *m, uint8_t Header::*family, uint8_t Header::*field,
+                         uint8_t prefixlen) {
     uint8_t set;
     TRY(get_field(m, family, &set));
     if ((set == AF_INET && prefixlen > 32) || (set == AF_INET6 && prefixlen > 128))
@@ -182,9 +192,9 @@ static int set_prefixlen(cv_netlink_message *m, uint8_t Header::*family, uint8_t
     return set_field(m, field, prefixlen);
 }
 
-#define GETTER(name, field, type)                                                                                    \
+#define GETTER(name, field, type)                                                                            \
     int name(cv_netlink_message *m, type *ret) { return get_field(m, &field, ret); }
-#define SETTER(name, field, type)                                                                                    \
+#define SETTER(name, field, type)                                                                            \
     int name(cv_netlink_message *m, type value) { return set_field(m, &field, value); }
 
 GETTER(cv_rtnl_message_route_get_dst_prefixlen, rtmsg::rtm_dst_len, uint8_t)

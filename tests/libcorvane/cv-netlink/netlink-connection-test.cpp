@@ -29,7 +29,7 @@ struct Heard {
 
 int note_message(cv_netlink *nl, cv_netlink_message *m, void *userdata) {
     auto *heard = static_cast<Heard *>(userdata);
-    heard->events += !m ? "none;"
+    heard->events += !m                               ? "none;"
                      : cv_netlink_message_is_error(m) ? std::to_string(cv_netlink_message_get_errno(m)) + ";"
                                                       : "type " + std::to_string(m->header->nlmsg_type) + ";";
     if (heard->then)
@@ -102,7 +102,8 @@ TEST(NetlinkConnection, AsksTheKernel) {
             ASSERT_EQ(cv_netlink_message_set_request_dump(m.get(), true), 0);
             ASSERT_EQ(cv_netlink_call(nl.get(), m.get(), 0, Out(reply)), 1);
             int links = 0, previous = 0;
-            for (cv_netlink_message *part = reply.get(); part; part = cv_netlink_message_next(part), links++) {
+            for (cv_netlink_message *part = reply.get(); part;
+                 part = cv_netlink_message_next(part), links++) {
                 int ifindex = 0;
                 EXPECT_EQ(cv_rtnl_message_link_get_ifindex(part, &ifindex), 0);
                 EXPECT_GT(ifindex, previous);
@@ -135,7 +136,8 @@ TEST(NetlinkConnection, GivesSerialsThatAreFree) {
     Heard heard;
     nl->serial = 1;
     OwnedNetlinkMessage m = question(nl.get(), 1);
-    ASSERT_EQ(cv_netlink_call_async(nl.get(), nullptr, m.get(), note_message, nullptr, &heard, 0, nullptr), 1);
+    ASSERT_EQ(cv_netlink_call_async(nl.get(), nullptr, m.get(), note_message, nullptr, &heard, 0, nullptr),
+              1);
     EXPECT_EQ(m->header->nlmsg_seq, 1u);
     nl->serial = UINT32_MAX;
     uint32_t serials[2];
@@ -151,8 +153,8 @@ TEST(NetlinkConnection, AnswersCallbacks) {
         Heard heard;
         heard.then = [](cv_netlink *inner) { EXPECT_EQ(cv_netlink_process(inner, nullptr), -EBUSY); };
         const auto ask = [&](cv_netlink_slot **slot, int ifindex) {
-            return cv_netlink_call_async(nl.get(), slot, question(nl.get(), ifindex).get(), note_message, note_end,
-                                         &heard, 0, "question");
+            return cv_netlink_call_async(nl.get(), slot, question(nl.get(), ifindex).get(), note_message,
+                                         note_end, &heard, 0, "question");
         };
         ASSERT_EQ(ask(nullptr, 1), 1);
         EXPECT_EQ(netlink_get_reply_callback_count(nl.get()), 1u);
@@ -182,8 +184,9 @@ TEST(NetlinkConnection, TellsAboutRepliesThatDoNotCome) {
     OwnedNetlink nl = route_connection();
     Heard heard;
     OwnedNetlinkSlot slot;
-    ASSERT_EQ(cv_netlink_call_async(nl.get(), Out(slot), question(nl.get(), 1).get(), note_message, nullptr, &heard, 1,
-                                    nullptr), 1);
+    ASSERT_EQ(cv_netlink_call_async(nl.get(), Out(slot), question(nl.get(), 1).get(), note_message, nullptr,
+                                    &heard, 1, nullptr),
+              1);
     usleep(10);
     EXPECT_EQ(cv_netlink_wait(nl.get(), USEC_INFINITY) >= 0, true);
     EXPECT_EQ(cv_netlink_process(nl.get(), nullptr), 1);
@@ -243,8 +246,9 @@ TEST(NetlinkConnection, RunsInAnEventLoop) {
         EXPECT_EQ(cv_netlink_attach_event(nl.get(), event.get(), 0), -EBUSY);
         Heard heard;
         heard.then = [&](cv_netlink *) { cv_event_exit(event.get(), 7); };
-        ASSERT_EQ(cv_netlink_call_async(nl.get(), nullptr, question(nl.get(), 1).get(), note_message, nullptr, &heard,
-                                        0, nullptr), 1);
+        ASSERT_EQ(cv_netlink_call_async(nl.get(), nullptr, question(nl.get(), 1).get(), note_message, nullptr,
+                                        &heard, 0, nullptr),
+                  1);
         EXPECT_EQ(cv_event_loop(event.get()), 7);
         EXPECT_EQ(heard.events, "type 16;");
         EXPECT_EQ(cv_netlink_detach_event(nl.get()), 0);
@@ -289,9 +293,12 @@ TEST(GenericNetlink, AsksForEachFamilyOnce) {
     EXPECT_EQ(nl->serial, serial + 1);
 
     Heard heard;
-    EXPECT_EQ(cv_genl_add_match(nl.get(), nullptr, "nlctrl", "nothing", 0, note_message, nullptr, &heard, nullptr),
-              -ENOENT);
-    EXPECT_EQ(cv_genl_add_match(nl.get(), nullptr, "nlctrl", "notify", 0, note_message, nullptr, &heard, nullptr), 0);
+    EXPECT_EQ(
+        cv_genl_add_match(nl.get(), nullptr, "nlctrl", "nothing", 0, note_message, nullptr, &heard, nullptr),
+        -ENOENT);
+    EXPECT_EQ(
+        cv_genl_add_match(nl.get(), nullptr, "nlctrl", "notify", 0, note_message, nullptr, &heard, nullptr),
+        0);
     OwnedNetlink route = route_connection();
     EXPECT_EQ(cv_genl_message_new(route.get(), "nlctrl", 1, Out(m)), -EINVAL);
 }
@@ -305,11 +312,13 @@ TEST(NetfilterNetlink, CarriesOutBatchesWhollyOrNotAtAll) {
             const uint32_t key = 0x01020304;
             OwnedNetlinkMessage m[4];
             EXPECT_EQ(cv_nfnl_nft_message_new_table(nl.get(), Out(m[0]), ip, table), 0);
-            EXPECT_EQ(cv_nfnl_nft_message_new_basechain(nl.get(), Out(m[1]), ip, table, "out", "filter", 3, -5), 0);
+            EXPECT_EQ(
+                cv_nfnl_nft_message_new_basechain(nl.get(), Out(m[1]), ip, table, "out", "filter", 3, -5), 0);
             EXPECT_EQ(cv_nfnl_nft_message_new_set(nl.get(), Out(m[2]), ip, table, "addresses", 0, 4), 0);
             EXPECT_EQ(cv_nfnl_nft_message_new_setelems(nl.get(), Out(m[3]), add, ip, table, "addresses"), 0);
             EXPECT_EQ(cv_netlink_message_open_container(m[3].get(), 3), 0);
-            EXPECT_EQ(cv_nfnl_nft_message_append_setelem(m[3].get(), 0, &key, sizeof key, nullptr, 0, flags), 0);
+            EXPECT_EQ(cv_nfnl_nft_message_append_setelem(m[3].get(), 0, &key, sizeof key, nullptr, 0, flags),
+                      0);
             EXPECT_EQ(cv_netlink_message_close_container(m[3].get()), 0);
             cv_netlink_message *all[] = {m[0].get(), m[1].get(), m[2].get(), m[3].get()};
             return cv_nfnl_call_batch(nl.get(), all, 4, 0, nullptr);

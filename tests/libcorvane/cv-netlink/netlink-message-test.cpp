@@ -88,7 +88,8 @@ TEST_F(NetlinkMessage, RefusesWhatTheProtocolDoesNotHave) {
     OwnedNetlinkMessage m = link();
     const uint32_t length = m->header->nlmsg_len;
     EXPECT_EQ(cv_netlink_message_append_string(m.get(), IFLA_IFNAME, "sixteen--letters"), -EINVAL);
-    EXPECT_EQ(cv_netlink_message_append_string(m.get(), IFLA_ALT_IFNAME, std::string(128, 'a').c_str()), -EINVAL);
+    EXPECT_EQ(cv_netlink_message_append_string(m.get(), IFLA_ALT_IFNAME, std::string(128, 'a').c_str()),
+              -EINVAL);
     EXPECT_EQ(cv_netlink_message_append_u32(m.get(), IFLA_IFNAME, 1), -EINVAL);
     EXPECT_EQ(cv_netlink_message_append_u32(m.get(), IFLA_COST, 1), -EOPNOTSUPP);
     EXPECT_EQ(cv_netlink_message_open_container(m.get(), IFLA_MTU), -EINVAL);
@@ -140,7 +141,9 @@ TEST_F(NetlinkMessage, TakesAnArrayBack) {
 
 TEST_F(NetlinkMessage, DistrustsWhatItReads) {
     const std::string header(sizeof(ifinfomsg), 0), one("\1\0\0\0", 4), two("\2\0\0\0", 4);
-    const auto with = [&](const std::string &attributes) { return received(RTM_NEWLINK, 0, header + attributes); };
+    const auto with = [&](const std::string &attributes) {
+        return received(RTM_NEWLINK, 0, header + attributes);
+    };
     uint32_t number = 0;
     const char *text;
 
@@ -182,7 +185,8 @@ TEST_F(NetlinkMessage, FindsWhatTheKernelSaysAboutErrors) {
     };
     const auto text_of = [](const OwnedNetlinkMessage &m) {
         const char *text;
-        return cv_netlink_message_read_string(m.get(), NLMSGERR_ATTR_MSG, &text) < 0 ? std::string("-") : text;
+        return cv_netlink_message_read_string(m.get(), NLMSGERR_ATTR_MSG, &text) < 0 ? std::string("-")
+                                                                                     : text;
     };
     const std::string echoed(16, 'e');
     EXPECT_EQ(text_of(refusal(NLM_F_ACK_TLVS | NLM_F_CAPPED, 32, reason)), "why");
@@ -221,7 +225,11 @@ TEST_F(NetlinkMessage, RouteMessagesBeginAsTheKernelWants) {
     const auto flags = [](int r, const OwnedNetlinkMessage &m) { return r < 0 ? r : m->header->nlmsg_flags; };
     OwnedNetlinkMessage m;
     cv_netlink *const c = nl.get();
-#define FLAGS(call, ...) ({ const int r = cv_rtnl_message_new_##call(c, Out(m), __VA_ARGS__); flags(r, m); })
+#define FLAGS(call, ...)                                                                                     \
+    ({                                                                                                       \
+        const int r = cv_rtnl_message_new_##call(c, Out(m), __VA_ARGS__);                                    \
+        flags(r, m);                                                                                         \
+    })
     EXPECT_EQ(FLAGS(link, RTM_NEWLINK, 0), 0x605);
     EXPECT_EQ(FLAGS(link, RTM_NEWLINKPROP, 1), 0xe05);
     EXPECT_EQ(FLAGS(link, RTM_NEWADDR, 1), -EINVAL);

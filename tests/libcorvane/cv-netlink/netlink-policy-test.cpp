@@ -30,12 +30,15 @@ TEST(NetlinkPolicy, ChoosesContainersByNameAndFamily) {
     const NetlinkPolicySetUnion *kinds =
         policy_set_get_policy_set_union(policy_set_get_policy_set(link, IFLA_LINKINFO), IFLA_INFO_DATA);
     EXPECT_EQ(policy_set_union_get_match_attribute(kinds), IFLA_INFO_KIND);
-    const auto kind = [&](const char *name) { return policy_set_union_get_policy_set_by_string(kinds, name); };
+    const auto kind = [&](const char *name) {
+        return policy_set_union_get_policy_set_by_string(kinds, name);
+    };
     EXPECT_TRUE(kind("gre"));
     EXPECT_EQ(kind("gre"), kind("ip6gretap"));
     EXPECT_EQ(kind("greta"), nullptr);
     EXPECT_EQ(kind("VLAN"), nullptr);
-    EXPECT_EQ(policy_get_policy_set(policy_set_get_policy(kind("veth"), 1)), link) << "the other end is a link, too";
+    EXPECT_EQ(policy_get_policy_set(policy_set_get_policy(kind("veth"), 1)), link)
+        << "the other end is a link, too";
     EXPECT_EQ(policy_get_type(policy_set_get_policy(kind("ipip"), 8)), NETLINK_TYPE_U32);
     EXPECT_EQ(policy_get_type(policy_set_get_policy(kind("sit"), 8)), NETLINK_TYPE_U16);
 
