@@ -38,6 +38,9 @@ constexpr size_t attribute_length(const rtattr &attribute) { return attribute.rt
 
 inline uint8_t *message_bytes(const cv_netlink_message *m) { return reinterpret_cast<uint8_t *>(m->header); }
 
+// Makes room for the next deeper level, which holds nothing yet.
+int message_add_level(cv_netlink_message *m);
+
 // What an attribute at the current level is, NULL when there is no such one.
 inline const NetlinkPolicy *message_policy_of(const cv_netlink_message *m, uint16_t type) {
     const NetlinkPolicySet *set = m->containers[m->n_containers].policy_set;

@@ -159,8 +159,9 @@ int cv_netlink_message_append_cache_info(cv_netlink_message *m, uint16_t type, c
 }
 
 static int open_level(cv_netlink_message *m, uint16_t type, size_t header_size, const NetlinkPolicySet *set) {
+    TRY(message_add_level(m));
     m->containers[m->n_containers].offset =
-        static_cast<size_t>(TRY(add_rtattr(m, type | NLA_F_NESTED, nullptr, header_size)));
+        static_cast<uint32_t>(TRY(add_rtattr(m, type | NLA_F_NESTED, nullptr, header_size)));
     m->containers[++m->n_containers].policy_set = set;
     return 0;
 }

@@ -9,6 +9,7 @@
 #include "libcorvane/cv-netlink/message-attributes.h"
 #include "libcorvane/cv-netlink/route-messages.h"
 
+#include <algorithm>
 #include <byteswap.h>
 #include <string.h>
 
@@ -179,14 +180,15 @@ int cv_netlink_message_has_flag(cv_netlink_message *m, uint16_t type) {
 
 static int netlink_container_parse(cv_netlink_message *m, NetlinkContainer *level, const void *data,
                                    size_t length) {
+    const AttributeRange range(data, length);
+    size_t count = 0; // the highest type and one
+    for (const rtattr &attribute : range)
+        count = std::max<size_t>(count, attribute_type(attribute) + 1u);
     OwnedBlock<NetlinkAttribute> attributes;
-    uint16_t highest = 0;
-    for (const rtattr &attribute : AttributeRange(data, length)) {
+    if (count > 0)
+        attributes.reset(TRY_NEW(allocate_zeroed<NetlinkAttribute>(count)));
+    for (const rtattr &attribute : range) {
         const uint16_t type = attribute_type(attribute);
-        if (!attributes || type > highest) {
-            TRY_NEW(greedy_realloc0(*InOut(attributes), type + 1u));
-            highest = type;
-        }
         if (attributes[type].offset != 0)
             log_debug("cv-netlink: message parse - overwriting repeated attribute");
         attributes[type] = {
@@ -197,7 +199,7 @@ static int netlink_container_parse(cv_netlink_message *m, NetlinkContainer *leve
     }
     free(level->attributes);
     level->attributes = attributes.release();
-    level->max_attribute = highest;
+    level->max_attribute = static_cast<uint16_t>(count > 0 ? count - 1 : 0);
     return 0;
 }
 
@@ -206,6 +208,7 @@ static int enter_level(cv_netlink_message *m, uint16_t type, size_t header_size,
     void *data;
     const size_t length = static_cast<size_t>(TRY(netlink_message_read_internal(m, type, &data, nullptr)));
     const size_t skipped = RTA_ALIGN(header_size) < length ? RTA_ALIGN(header_size) : length;
+    TRY(message_add_level(m));
     NetlinkContainer *level = &m->containers[m->n_containers + 1];
     TRY(netlink_container_parse(m, level, static_cast<uint8_t *>(data) + skipped, length - skipped));
     level->policy_set = set;

@@ -4,6 +4,7 @@
 #include "fundamental/flags.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
+#include "libcorvane/cv-netlink/message-attributes.h"
 #include "libcorvane/cv-netlink/netlink-object.h"
 #include "libcorvane/cv-netlink/netlink-policy.h"
 
@@ -11,10 +12,17 @@
 
 int message_new_empty(cv_netlink *nl, cv_netlink_message **ret) {
     check(nl && ret);
-    cv_netlink_message *m = TRY_NEW(allocate_zeroed<cv_netlink_message>());
+    OwnedNetlinkMessage m(TRY_NEW(allocate_zeroed<cv_netlink_message>()));
     m->n_ref = 1;
     m->protocol = nl->protocol;
-    *ret = m;
+    m->containers = TRY_NEW(allocate_zeroed<NetlinkContainer>());
+    *ret = m.release();
+    return 0;
+}
+
+int message_add_level(cv_netlink_message *m) {
+    TRY_NEW(greedy_realloc(m->containers, m->n_containers + 2));
+    m->containers[m->n_containers + 1] = {};
     return 0;
 }
 
@@ -65,8 +73,9 @@ cv_netlink_message *cv_netlink_message_unref(cv_netlink_message *m) {
     // The answer to a dump has thousands of parts: one after the other, not one inside the other.
     while (m && --m->n_ref == 0) {
         cv_netlink_message *next = m->next;
-        for (NetlinkContainer &container : m->containers)
-            free(container.attributes);
+        for (unsigned i = 0; m->containers && i <= m->n_containers; i++)
+            free(m->containers[i].attributes);
+        free(m->containers);
         free(m->header);
         free(m);
         m = next;

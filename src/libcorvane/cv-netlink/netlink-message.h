@@ -29,8 +29,8 @@ struct NetlinkAttribute {
 
 struct NetlinkContainer {
     const NetlinkPolicySet *policy_set;
-    size_t offset;                // while building: the attribute that opened the next deeper level
     NetlinkAttribute *attributes; // while reading: by type
+    uint32_t offset;              // while building: the attribute that opened the next deeper level
     uint16_t max_attribute;
 };
 
@@ -42,7 +42,7 @@ struct cv_netlink_message {
     uint32_t multicast_group;
     bool sealed;
     cv_netlink_message *next; // of a reply in several parts
-    NetlinkContainer containers[NETLINK_CONTAINER_DEPTH];
+    NetlinkContainer *containers; // as many as were ever open at once, and the message itself
 };
 
 CV_API_BEGIN
