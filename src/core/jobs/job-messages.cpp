@@ -71,11 +71,6 @@ static OwnedString fill_in(const char *format, const char *label) {
 }
 
 // The fields that the unit's settings add to its records.
-static LogContext *push_extra_fields(const Unit *u) {
-    const ExecContext *c = unit_get_exec_context(u);
-    return c ? log_context_new_iov(c->log_extra_fields, c->n_log_extra_fields, false) : nullptr;
-}
-
 void job_emit_start_message(Unit *u, uint32_t job_id, JobType t) {
     check(u->id);
     if (!IN_SET(t, JOB_START, JOB_STOP, JOB_RELOAD) || !unit_log_level_test(u, LOG_INFO))
@@ -92,7 +87,7 @@ void job_emit_start_message(Unit *u, uint32_t job_id, JobType t) {
     const bool show = t != JOB_RELOAD;
 
     if (!show || !log_on_console()) { // otherwise it would be there twice
-        const LogFields extra(push_extra_fields(u));
+        const LogFields extra(push_log_extra_fields(u));
         if (const OwnedString message = fill_in(format, label))
             log_struct(LOG_INFO, LOG_MESSAGE("%s", message.get()), "JOB_ID=%u", job_id, "JOB_TYPE=%s",
                        job_type_to_string(t), LOG_UNIT_FIELDS(u), "MESSAGE_ID=%s", message_id);
@@ -152,7 +147,7 @@ void job_emit_done_message(Unit *u, uint32_t job_id, JobType t, JobResult result
     const char *label = unit_status_string(u, Out(buffer));
     const bool show = t != JOB_RELOAD && status.word;
     if (!show || !log_on_console()) {
-        const LogFields extra(push_extra_fields(u));
+        const LogFields extra(push_log_extra_fields(u));
         const char *message_id = done_message_id(t, result);
         if (const OwnedString message = done_message(u, format, label, skipped))
             log_struct(status.log_level, LOG_MESSAGE("%s", message.get()), "JOB_ID=%u", job_id, "JOB_TYPE=%s",
