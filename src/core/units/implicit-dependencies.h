@@ -17,3 +17,6 @@ int unit_patch_contexts(Unit *u);
 // The units that need the file systems below a path.
 Set *manager_get_units_requiring_mounts_for(Manager *m, const char *path);
 CV_API_END
+
+// What every loaded unit gets: its slice, the mounts for its paths and whoever watches over its memory.
+int add_dependencies_of_loaded(Unit *u);

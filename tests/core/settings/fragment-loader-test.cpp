@@ -1,8 +1,8 @@
 #include "core/settings/fragment-loader.h"
 
 #include "core/settings/setting-parsers.h"
+#include "core/manager/manager-jobs.h"
 #include "core/unit-types/service.h"
-#include "core/units/unit-loading.h"
 #include "tests/core/settings/still-to-come.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/scratch-folder.h"
@@ -27,8 +27,7 @@ struct FragmentLoader : testing::Test {
 };
 
 TEST_F(FragmentLoader, ReadsTheFileAndItsState) {
-    NEEDS(unit_merge_by_name);
-    NEEDS(log_unit_internal);
+    NEEDS(manager_get_unit);
     folder.file("good.service",
                 "[Unit]\nStopWhenUnneeded=yes\n[Service]\nUMask=0077\n[Socket]\nAccept=yes\n");
     folder.file("fatal.service", "[Service]\nDynamicUser=maybe\nUMask=0077\n");
@@ -61,8 +60,7 @@ TEST_F(FragmentLoader, ReadsTheFileAndItsState) {
 }
 
 TEST_F(FragmentLoader, GivesAnInstanceTheNameOfItsFile) {
-    NEEDS(unit_merge_by_name);
-    NEEDS(log_unit_internal);
+    NEEDS(manager_get_unit);
     folder.file("real@.service", "[Unit]\nStopWhenUnneeded=yes\n");
     folder.link("alias@.service", "real@.service");
     Unit *u = make("alias@x.service");

@@ -1,0 +1,164 @@
+#include "core/units/transient-files.h"
+
+#include "basic/text/paths.h"
+#include "basic/text/text-edit.h"
+#include "basic/text/text-escape.h"
+#include "core/manager/manager.h"
+#include "core/units/unit-queues.h"
+#include "fundamental/result.h"
+#include "shared/install/unit-drop-ins.h"
+#include "shared/security/labelled-files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+// ---- Escaping ----
+
+const char *unit_escape_setting(const char *value, UnitWriteFlags flags, char **buffer) {
+    const UnitWriteFlags syntax =
+        flags & (UNIT_ESCAPE_EXEC_SYNTAX_ENV | UNIT_ESCAPE_EXEC_SYNTAX | UNIT_ESCAPE_C);
+    check(__builtin_popcount(syntax) <= 1);
+    *buffer = nullptr;
+    OwnedString escaped;
+    const auto step = [&](char *next) { // one result is the input of the next
+        escaped.reset(next);
+        value = next;
+        return next != nullptr;
+    };
+    if ((flags & UNIT_ESCAPE_SPECIFIERS) && !step(strreplace(value, "%", "%%")))
+        return nullptr;
+    if (syntax == UNIT_ESCAPE_EXEC_SYNTAX_ENV && !step(strreplace(value, "$", "$$")))
+        return nullptr;
+    if ((syntax & (UNIT_ESCAPE_EXEC_SYNTAX_ENV | UNIT_ESCAPE_EXEC_SYNTAX)) &&
+        !step(shell_escape(value, "\"")))
+        return nullptr;
+    if (syntax == UNIT_ESCAPE_C && !step(cescape(value)))
+        return nullptr;
+    *buffer = escaped.release();
+    return value;
+}
+
+char *unit_concat_strv(char *const *list, UnitWriteFlags flags) {
+    OwnedString all = copy_text("");
+    for (const char *text : each_string(list)) {
+        OwnedString buffer;
+        const char *escaped = unit_escape_setting(text, flags, Out(buffer));
+        if (!all || !escaped || !strextend(InOut(all), *all.get() ? " \"" : "\"", escaped, "\""))
+            return nullptr;
+    }
+    return all.release();
+}
+
+// ---- Writing ----
+
+// A file of settings that follow each other needs a header only where the section changes.
+static int with_section(const Unit *u, bool is_private, const char *data, OwnedString *ret) {
+    const char *section = is_private ? UNIT_VTABLE(u)->private_section : "Unit";
+    if (!section)
+        return -EINVAL;
+    const bool begins = !u->transient_file || u->last_section_private < 0;
+    if (!begins && u->last_section_private == is_private)
+        *ret = TRY_NEW(copy_text(data));
+    else
+        *ret = TRY_NEW(strjoin(begins ? "[" : "\n[", section, "]\n", data));
+    return 0;
+}
+
+static const char *directory_for(const Unit *u, UnitWriteFlags flags) {
+    const LookupPaths &paths = u->manager->lookup_paths;
+    if (u->transient)
+        return paths.transient;
+    return flags & UNIT_PERSISTENT ? paths.persistent_control : paths.runtime_control;
+}
+
+static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, const char *settings) {
+    const char *directory = directory_for(u, flags);
+    if (!directory)
+        return -EINVAL;
+    const OwnedString text =
+        TRY_NEW(strjoin("# This is a drop-in unit file extension, created via \"corvanectl set-property\"\n"
+                        "# or an equivalent operation. Do not edit.\n",
+                        settings, "\n"));
+    OwnedString folder, path;
+    TRY(drop_in_file(directory, u->id, 50, name, Out(folder), Out(path)));
+    (void) mkdir_p_label(folder.get(), 0755);
+    if (u->manager->unit_path_cache) // a folder that isn't known there would never be looked at
+        TRY(set_put_strdup(&u->manager->unit_path_cache, folder.get()));
+    TRY(write_string_file_atomic_label_ts(path.get(), text.get(), nullptr));
+    TRY(strv_consume(&u->dropin_paths, path.release()));
+    strv_uniq(u->dropin_paths);
+    u->dropin_mtime = now(CLOCK_REALTIME);
+    return 0;
+}
+
+int unit_write_setting(Unit *u, UnitWriteFlags flags, const char *name, const char *data) {
+    if (UNIT_WRITE_FLAGS_NOOP(flags))
+        return 0;
+    OwnedString buffer, text;
+    data = TRY_NEW(unit_escape_setting(data, flags, Out(buffer)));
+    const bool is_private = flags & UNIT_PRIVATE;
+    TRY(with_section(u, is_private, data, &text));
+    if (!u->transient_file)
+        return write_control_file(u, flags, name, text.get());
+
+    // An error shows when the file is complete.
+    fputs(text.get(), u->transient_file);
+    if (!endswith(text.get(), "\n"))
+        fputc('\n', u->transient_file);
+    u->last_section_private = is_private;
+    return 0;
+}
+
+int unit_write_settingf(Unit *u, UnitWriteFlags flags, const char *name, const char *format, ...) {
+    if (UNIT_WRITE_FLAGS_NOOP(flags))
+        return 0;
+    va_list arguments;
+    va_start(arguments, format);
+    char *text = nullptr;
+    const int length = vasprintf(&text, format, arguments);
+    va_end(arguments);
+    if (length < 0)
+        return -ENOMEM;
+    const OwnedString data(text);
+    return unit_write_setting(u, flags, name, data.get());
+}
+
+// ---- Units that are made at run time ----
+
+static int open_transient_file(const char *path, FILE **ret) {
+    const mode_t old_mask = umask(0022);
+    const OnExit restore([=] { umask(old_mask); });
+    FILE *f = fopen(path, "we");
+    if (!f)
+        return -errno;
+    *ret = f;
+    return 0;
+}
+
+int unit_make_transient(Unit *u) {
+    const char *directory = u->manager->lookup_paths.transient;
+    if (!UNIT_VTABLE(u)->can_transient || !directory)
+        return -EOPNOTSUPP;
+    (void) mkdir_p_label(directory, 0755);
+    OwnedString path = TRY_NEW(path_join(directory, u->id));
+    FILE *f = nullptr;
+    TRY(open_transient_file(path.get(), &f));
+
+    if (u->transient_file)
+        fclose(u->transient_file);
+    u->transient_file = f;
+    u->last_section_private = -1;
+    free(u->fragment_path);
+    u->fragment_path = path.release();
+    free(u->source_path);
+    u->source_path = nullptr;
+    u->dropin_paths = strv_free(u->dropin_paths);
+    u->fragment_mtime = u->source_mtime = u->dropin_mtime = 0;
+    u->load_state = UNIT_STUB;
+    u->load_error = 0;
+    u->transient = true;
+    unit_add_to_dbus_queue(u);
+    unit_add_to_gc_queue(u);
+    fputs("# This is a transient unit file, created programmatically via the corvane API. Do not edit.\n", f);
+    return 0;
+}

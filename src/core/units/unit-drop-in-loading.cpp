@@ -1,0 +1,97 @@
+#include "basic/files/file-kinds.h"
+#include "basic/files/link-targets.h"
+#include "basic/text/paths.h"
+#include "basic/units/unit-file-index.h"
+#include "basic/units/unit-names.h"
+#include "core/manager/manager.h"
+#include "core/settings/settings-table.h"
+#include "core/units/unit-dependencies.h"
+#include "core/units/unit-loading.h"
+#include "fundamental/result.h"
+#include "shared/install/unit-drop-ins.h"
+
+static int find_drop_ins(Unit *u, const char *dir_suffix, const char *file_suffix, OwnedStrings *ret) {
+    return unit_file_find_dropin_paths(nullptr, u->manager->lookup_paths.search_path,
+                                       u->manager->unit_path_cache, dir_suffix, file_suffix, u->id,
+                                       u->aliases, Out(*ret));
+}
+
+// ---- Links in ".wants" and its likes ----
+
+// Warns of a link to a unit of another name; false when it can't be used at all.
+static bool check_target(Unit *u, const char *kind, const char *path, const char *name) {
+    OwnedString target, target_name;
+    int r = readlink_malloc(path, Out(target));
+    if (r < 0) {
+        (void) log_unit_warning_errno(u, r, "readlink(\"%s\") failed, ignoring: %m", path);
+        return false;
+    }
+    r = path_extract_filename(target.get(), Out(target_name));
+    if (r >= 0)
+        r = unit_symlink_name_compatible(name, target_name.get(), u->instance);
+    if (r < 0) {
+        (void) log_unit_warning_errno(u, r, "Can't check if names %s and %s are compatible, ignoring: %m",
+                                      name, target_name ? target_name.get() : target.get());
+        return false;
+    }
+    if (r == 0)
+        log_unit_warning(u, "%s dependency dropin %s target %s has different name", kind, path, target.get());
+    return true;
+}
+
+static void add_linked_dependency(Unit *u, UnitDependency dependency, const char *path) {
+    const char *kind = unit_dependency_to_string(dependency), *name = last_path_component(path);
+    if (null_or_empty_path(path) > 0) {
+        log_unit_debug(u, "%s dependency on %s is masked by %s, ignoring.", kind, name, path);
+        return;
+    }
+    int r = is_symlink(path);
+    if (r < 0)
+        return static_cast<void>(
+            log_unit_warning_errno(u, r, "%s dropin %s unreadable, ignoring: %m", kind, path));
+    if (r == 0)
+        return log_unit_warning(u, "%s dependency dropin %s is not a symlink, ignoring.", kind, path);
+    if (!unit_name_is_valid(name, UNIT_NAME_ANY))
+        return log_unit_warning(u, "%s dependency dropin %s is not a valid unit name, ignoring.", kind, path);
+    if (!check_target(u, kind, path, name))
+        return;
+    r = unit_add_dependency_by_name(u, dependency, name, true, UNIT_DEPENDENCY_FILE);
+    if (r < 0)
+        (void) log_unit_warning_errno(u, r, "Cannot add %s dependency on %s, ignoring: %m", kind, name);
+}
+
+int process_deps(Unit *u, UnitDependency dependency, const char *dir_suffix) {
+    OwnedStrings paths;
+    TRY(find_drop_ins(u, dir_suffix, nullptr, &paths));
+    for (const char *path : each_string(paths))
+        add_linked_dependency(u, dependency, path);
+    return 0;
+}
+
+// ---- Settings in ".d" ----
+
+static void read_drop_ins(Unit *u) {
+    u->dropin_mtime = 0;
+    for (const char *path : each_string(u->dropin_paths)) {
+        struct stat st;
+        if (config_parse(u->id, path, nullptr, UNIT_VTABLE(u)->sections, config_item_perf_lookup,
+                         perf_table(load_fragment_gperf_lookup), ConfigParseFlags{}, u, &st) > 0) {
+            const usec_t mtime = timespec_load(&st.st_mtim);
+            u->dropin_mtime = mtime > u->dropin_mtime ? mtime : u->dropin_mtime;
+        }
+    }
+}
+
+int unit_load_dropin(Unit *u) {
+    TRY(process_deps(u, UNIT_WANTS, ".wants"));
+    TRY(process_deps(u, UNIT_REQUIRES, ".requires"));
+    TRY(process_deps(u, UNIT_UPHOLDS, ".upholds"));
+
+    OwnedStrings paths;
+    if (find_drop_ins(u, ".d", ".conf", &paths) <= 0)
+        return 0;
+    if (strv_extend_strv(&u->dropin_paths, paths.get(), true) < 0)
+        return log_oom();
+    read_drop_ins(u);
+    return 0;
+}
