@@ -29,8 +29,6 @@ namespace {
 class Lines : public DumpLines {
 public:
     using DumpLines::DumpLines;
-    FILE *stream() const { return f_; }
-    const char *prefix() const { return prefix_; }
     // A line for each text.
     void each(const char *name, char **list) const {
         for (const char *text : each_string(list))
@@ -40,10 +38,10 @@ public:
     void list(const char *name, char **list) const {
         if (strv_is_empty(list))
             return;
-        fprintf(f_, "%s%s:", prefix_, name);
+        fprintf(stream(), "%s%s:", prefix(), name);
         for (const char *text : each_string(list))
-            fprintf(f_, " %s", text);
-        fputc('\n', f_);
+            fprintf(stream(), " %s", text);
+        fputc('\n', stream());
     }
     // A name that a function makes; without one there is no line.
     template <typename Value> void made(const char *name, int (*make)(Value, char **), Value value) const {
@@ -377,7 +375,7 @@ void exec_params_dump(const ExecParameters *p, FILE *f, const char *prefix) {
     check(f);
     const Lines dump(f, prefix);
     dump("RuntimeScope", "%s", or_empty(runtime_scope_to_string(p->runtime_scope)));
-    dump.number("ExecFlags", p->flags);
+    dump.number("ExecFlags", static_cast<uint64_t>(p->flags));
     dump.flag("SELinuxContextNetwork", p->selinux_context_net);
     dump.number("CgroupSupportedMask", static_cast<unsigned>(p->cgroup_supported));
     dump("CgroupPath", "%s", or_empty(p->cgroup_path));

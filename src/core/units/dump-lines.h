@@ -7,6 +7,7 @@
 #include "fundamental/text-basics.h"
 #include "shared/containers/bit-sets.h"
 
+#include <concepts>
 #include <stdarg.h>
 #include <stdio.h>
 
@@ -22,7 +23,11 @@ public:
         fputc('\n', f_);
     }
     void flag(const char *name, bool value) const { (*this)(name, "%s", yes_no(value)); }
-    void number(const char *name, uint64_t value) const { (*this)(name, "%lu", value); }
+    void number(const char *name, std::integral auto value) const {
+        fprintf(f_, std::signed_integral<decltype(value)> ? "%s%s: %li\n" : "%s%s: %lu\n", prefix_, name,
+                static_cast<long>(value));
+    }
+    void mode(const char *name, unsigned value) const { (*this)(name, "%04o", value); }
     void span(const char *name, usec_t value, usec_t accuracy = 1) const {
         (*this)(name, "%s", timespan_text(value, accuracy).text);
     }
@@ -30,12 +35,15 @@ public:
         if (value)
             (*this)(name, "%s", value);
     }
+    void text_or_none(const char *name, const char *value) const { (*this)(name, "%s", or_none(value)); }
     void set(const char *name, const CPUSet &value) const {
         const OwnedString ranges(cpu_set_to_range_string(&value));
         (*this)(name, "%s", or_empty(ranges.get()));
     }
+    FILE *stream() const { return f_; }
+    const char *prefix() const { return prefix_; }
 
-protected:
+private:
     FILE *f_;
     const char *prefix_;
 };
