@@ -1,0 +1,38 @@
+#include "core/units/unit-file-facts.h"
+
+#include "tests/core/units/units-by-name.h"
+#include "tests/support/isolated-case.h"
+
+#include <filesystem>
+#include <fstream>
+
+struct UnitFileFacts : UnitsByName {};
+
+TEST_F(UnitFileFacts, AreLookedUpOnce) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/etc"}}, [&] {
+        folder.file("real.service", "[Install]\nWantedBy=a.target\n");
+        ASSERT_EQ(set_unit_path(folder.path().c_str()), 0);
+        std::filesystem::create_directories("/etc/corvane/system-preset");
+        std::ofstream("/etc/corvane/system-preset/1.preset") << "enable real.service\ndisable *\n";
+
+        Unit *u = make("real.service"), *alias = make("alias.service");
+        EXPECT_LT(unit_get_unit_file_state(u), 0);
+        EXPECT_EQ(unit_get_unit_file_preset(u), -1);
+        u->fragment_path = strdup(folder.path("real.service").c_str());
+        alias->fragment_path = strdup(u->fragment_path);
+        EXPECT_EQ(unit_get_unit_file_state(u), UNIT_FILE_DISABLED);
+        EXPECT_EQ(unit_get_unit_file_preset(alias), PRESET_ENABLE);
+        EXPECT_EQ(unit_get_unit_file_state(alias), UNIT_FILE_BAD); // no file of that name
+
+        std::filesystem::remove(u->fragment_path);
+        std::filesystem::remove_all("/etc/corvane");
+        folder.file("alias.service");
+        EXPECT_EQ(unit_get_unit_file_state(u), UNIT_FILE_DISABLED);
+        EXPECT_EQ(unit_get_unit_file_preset(alias), PRESET_ENABLE);
+        EXPECT_EQ(unit_get_unit_file_state(alias), UNIT_FILE_BAD);
+
+        Unit *folder_unit = make("folder.service");
+        folder_unit->fragment_path = strdup("/etc/folder/");
+        EXPECT_EQ(unit_get_unit_file_preset(folder_unit), -EISDIR);
+    });
+}
