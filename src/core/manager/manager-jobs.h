@@ -24,5 +24,9 @@ int manager_propagate_reload(Manager *m, Unit *unit, JobMode mode, cv_bus_error 
 int manager_get_job_from_dbus_path(Manager *m, const char *path, Job **ret);
 void manager_clear_jobs(Manager *m);
 void manager_trigger_run_queue(Manager *m);
+int manager_dispatch_run_queue(cv_event_source *source, void *manager);
 int compare_job_priority(const void *a, const void *b);
 CV_API_END
+
+// When people shall learn what the manager is waiting for.
+usec_t time_of_jobs_in_progress(const Manager *m);

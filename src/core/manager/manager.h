@@ -263,7 +263,6 @@ int manager_get_effective_environment(Manager *m, char ***ret);
 void manager_recheck_journal(Manager *m);
 void manager_recheck_dbus(Manager *m);
 
-DECLARE_NAMES(manager_objective, ManagerObjective);
 DECLARE_NAMES(manager_state, ManagerState);
 DECLARE_NAMES(manager_timestamp, ManagerTimestamp);
 DECLARE_NAMES(show_status, ShowStatus);

@@ -3,7 +3,11 @@
 #include <gtest/gtest.h>
 #include <string.h>
 
+template <typename Function> bool is_written(Function *function) {
+    return memcmp(reinterpret_cast<const void *>(function), "\x0f\x0b", 2) != 0;
+}
+
 // Skips the test until the function is there.
 #define NEEDS(function)                                                                                      \
-    if (memcmp(reinterpret_cast<const void *>(function), "\x0f\x0b", 2) == 0)                                \
+    if (!is_written(function))                                                                               \
     GTEST_SKIP() << #function "() is still to come"
