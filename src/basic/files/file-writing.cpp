@@ -90,10 +90,10 @@ static int replace_file(int dir_fd, const char *filename, const char *line, Writ
 }
 
 static int write_in_place(int dir_fd, const char *filename, const char *line, WriteStringFileFlags flags) {
-    const int open_flags = O_CLOEXEC | O_NOCTTY | (flags & WRITE_STRING_FILE_SKIP_UNCHANGED ? O_RDWR : O_WRONLY) |
-                           (flags & WRITE_STRING_FILE_CREATE ? O_CREAT : 0) |
-                           (flags & WRITE_STRING_FILE_TRUNC ? O_TRUNC : 0) |
-                           (flags & WRITE_STRING_FILE_NO_SYMLINK ? O_NOFOLLOW : 0);
+    const int open_flags =
+        O_CLOEXEC | O_NOCTTY | (flags & WRITE_STRING_FILE_SKIP_UNCHANGED ? O_RDWR : O_WRONLY) |
+        (flags & WRITE_STRING_FILE_CREATE ? O_CREAT : 0) | (flags & WRITE_STRING_FILE_TRUNC ? O_TRUNC : 0) |
+        (flags & WRITE_STRING_FILE_NO_SYMLINK ? O_NOFOLLOW : 0);
     OwnedFd fd(openat(dir_fd, filename, open_flags, flags & WRITE_STRING_FILE_PRIVATE ? 0600 : 0666));
     if (!fd)
         return -errno;
@@ -127,14 +127,8 @@ int write_string_file_ts_at(int dir_fd, const char *filename, const char *line, 
 }
 
 int write_string_filef(const char *filename, WriteStringFileFlags flags, const char *format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    char *text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
-    va_end(arguments);
-    if (length < 0)
-        return -ENOMEM;
-    return write_string_file(filename, OwnedString(text).get(), flags);
+    const OwnedString text = TRY_NEW(FORMATTED_ARGUMENTS(format));
+    return write_string_file(filename, text.get(), flags);
 }
 
 int write_timestamp_file_atomic(const char *filename, usec_t n) {

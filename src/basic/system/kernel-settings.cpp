@@ -47,15 +47,7 @@ int sysctl_write(const char *property, const char *value) {
 }
 
 int sysctl_writef(const char *property, const char *format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    OwnedString value;
-    const int length = vasprintf(Out(value), format, arguments);
-    va_end(arguments);
-    if (length < 0) {
-        (void) value.release(); // undefined after a failure
-        return -ENOMEM;
-    }
+    const OwnedString value = TRY_NEW(FORMATTED_ARGUMENTS(format));
     return sysctl_write(property, value.get());
 }
 

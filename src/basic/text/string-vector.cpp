@@ -210,12 +210,7 @@ int strv_extend_with_size(strv *vector, size_t *length, const char *text) {
 
 int strv_extendf(strv *vector, const char *format, ...) {
     check(format);
-    va_list arguments;
-    va_start(arguments, format);
-    char *text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
-    va_end(arguments);
-    return length < 0 ? -ENOMEM : strv_consume(vector, text);
+    return strv_consume(vector, TRY_NEW(FORMATTED_ARGUMENTS(format)).release());
 }
 
 int strv_push_pair(strv *vector, char *a, char *b) {

@@ -168,15 +168,8 @@ char *strextendn(char **text, const char *from, size_t length) {
 int strextendf_with_separator(char **text, const char *separator, const char *format, ...) {
     check(text && format);
     // Formatted aside, so that the text itself may be among the arguments.
-    va_list arguments;
-    va_start(arguments, format);
-    char *formatted = nullptr;
-    const int length = vasprintf(&formatted, format, arguments);
-    va_end(arguments);
-    if (length < 0)
-        return -ENOMEM;
-    OwnedString piece(formatted);
-    return strextend_with_separator_internal(text, separator, formatted, nullptr) ? 0 : -ENOMEM;
+    const OwnedString piece = TRY_NEW(FORMATTED_ARGUMENTS(format));
+    return strextend_with_separator_internal(text, separator, piece.get(), nullptr) ? 0 : -ENOMEM;
 }
 
 int free_and_strdup(char **text, const char *value) {

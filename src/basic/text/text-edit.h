@@ -1,5 +1,6 @@
 #pragma once
-// Everyday work on texts: joining, appending in place, stripping, comparing, lines and edit distance. Bytes and ASCII only.
+// Everyday work on texts: joining, appending in place, stripping, comparing, lines and edit distance. Bytes
+// and ASCII only.
 #include "fundamental/api.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/text-basics.h"
@@ -89,13 +90,22 @@ template <typename... Texts>
 #define strextendf(text, ...) strextendf_with_separator(text, nullptr, __VA_ARGS__)
 
 // A formatted text on the heap: OwnedString line = TRY_NEW(format_text("%s=%i", key, value));
+[[nodiscard, gnu::format(printf, 1, 0)]] inline OwnedString format_textv(const char *format,
+                                                                         va_list arguments) {
+    char *text;
+    return OwnedString(vasprintf(&text, format, arguments) < 0 ? nullptr : text);
+}
+// In a function with "...": what its arguments make of the format.
+#define FORMATTED_ARGUMENTS(format)                                                                          \
+    OwnedString(({                                                                                           \
+        va_list arguments_;                                                                                  \
+        va_start(arguments_, format);                                                                        \
+        char *const text_ = format_textv(format, arguments_).release();                                      \
+        va_end(arguments_);                                                                                  \
+        text_;                                                                                               \
+    }))
 [[nodiscard, gnu::format(printf, 1, 2)]] inline OwnedString format_text(const char *format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    char *text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
-    va_end(arguments);
-    return OwnedString(length < 0 ? nullptr : text);
+    return FORMATTED_ARGUMENTS(format);
 }
 
 [[nodiscard]] inline OwnedString copy_text(const char *text) { return OwnedString(strdup(text)); }

@@ -119,49 +119,32 @@ CONFIG_PARSER(config_parse_unit_path_printf) {
                              userdata);
 }
 
-CONFIG_PARSER(config_parse_colon_separated_paths) {
-    TARGET(strv, paths);
-    if (is_empty(rvalue)) {
-        *paths = strv_free(*paths);
-        return 0;
+// Lists of paths with specifiers, which differ in what stands between the paths. One bad path ends the list.
+#define PATHS_PARSER(parser, split_flags, separators, message)                                               \
+    CONFIG_PARSER(parser) {                                                                                  \
+        TARGET(strv, paths);                                                                                 \
+        if (is_empty(rvalue)) {                                                                              \
+            *paths = strv_free(*paths);                                                                      \
+            return 0;                                                                                        \
+        }                                                                                                    \
+        SettingWords words(rvalue, split_flags, separators);                                                 \
+        while (words.next()) {                                                                               \
+            OwnedString path;                                                                                \
+            const int r = unit_full_printf_full(static_cast<const Unit *>(userdata), words.word.get(),       \
+                                                SETTING_PATH_MAX, Out(path));                                \
+            if (r < 0)                                                                                       \
+                return ignore_setting(r, "Failed to resolve unit specifiers in '%s', ignoring: %m",          \
+                                      words.word.get());                                                     \
+            if (check_setting_path(path.get(), PathCheckFlags{}) < 0)                                        \
+                return 0;                                                                                    \
+            if (strv_consume(paths, path.release()) < 0)                                                     \
+                return log_oom();                                                                            \
+        }                                                                                                    \
+        return finish_words(words, message, rvalue);                                                         \
     }
-    SettingWords words(rvalue, EXTRACT_DONT_COALESCE_SEPARATORS, ":");
-    while (words.next()) {
-        OwnedString path;
-        const int r = unit_full_printf_full(static_cast<const Unit *>(userdata), words.word.get(),
-                                            SETTING_PATH_MAX, Out(path));
-        if (r < 0)
-            return ignore_setting(r, "Failed to resolve unit specifiers in '%s', ignoring: %m",
-                                  words.word.get());
-        if (check_setting_path(path.get(), PathCheckFlags{}) < 0)
-            return 0;
-        if (strv_consume(paths, path.release()) < 0)
-            return log_oom();
-    }
-    return finish_words(words, "Failed to extract first word, ignoring: %s", rvalue);
-}
-
-CONFIG_PARSER(config_parse_unit_path_strv_printf) {
-    TARGET(strv, paths);
-    if (is_empty(rvalue)) {
-        *paths = strv_free(*paths);
-        return 0;
-    }
-    SettingWords words(rvalue, EXTRACT_UNQUOTE);
-    while (words.next()) {
-        OwnedString path;
-        const int r = unit_full_printf_full(static_cast<const Unit *>(userdata), words.word.get(),
-                                            SETTING_PATH_MAX, Out(path));
-        if (r < 0)
-            return ignore_setting(r, "Failed to resolve unit specifiers in '%s', ignoring: %m",
-                                  words.word.get());
-        if (check_setting_path(path.get(), PathCheckFlags{}) < 0)
-            return 0;
-        if (strv_consume(paths, path.release()) < 0)
-            return log_oom();
-    }
-    return finish_words(words, "Invalid syntax, ignoring: %s", rvalue);
-}
+PATHS_PARSER(config_parse_colon_separated_paths, EXTRACT_DONT_COALESCE_SEPARATORS, ":",
+             "Failed to extract first word, ignoring: %s")
+PATHS_PARSER(config_parse_unit_path_strv_printf, EXTRACT_UNQUOTE, nullptr, "Invalid syntax, ignoring: %s")
 
 CONFIG_PARSER(config_parse_documentation) {
     TARGET(strv, documentation);

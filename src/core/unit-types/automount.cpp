@@ -475,12 +475,7 @@ static int automount_stop(Unit *u) {
 }
 
 static int automount_can_start(Unit *u) {
-    const int r = unit_test_start_limit(u);
-    if (r < 0) {
-        enter_dead(as<Automount>(u), AUTOMOUNT_FAILURE_START_LIMIT_HIT);
-        return r;
-    }
-    return 1;
+    return can_start(as<Automount>(u), enter_dead, AUTOMOUNT_FAILURE_START_LIMIT_HIT);
 }
 
 static void automount_reset_failed(Unit *u) {

@@ -388,12 +388,7 @@ int mount_clean(Unit *u, unsigned mask) {
 }
 
 int mount_can_start(Unit *u) {
-    const int r = unit_test_start_limit(u);
-    if (r < 0) {
-        mount_enter_dead(as<Mount>(u), MOUNT_FAILURE_START_LIMIT_HIT);
-        return r;
-    }
-    return 1;
+    return can_start(as<Mount>(u), mount_enter_dead, MOUNT_FAILURE_START_LIMIT_HIT);
 }
 
 void mount_reset_failed(Unit *u) {

@@ -320,12 +320,7 @@ static int path_stop(Unit *u) {
 }
 
 static int path_can_start(Unit *u) {
-    const int r = unit_test_start_limit(u);
-    if (r < 0) {
-        enter_dead(as<Path>(u), PATH_FAILURE_START_LIMIT_HIT);
-        return r;
-    }
-    return 1;
+    return can_start(as<Path>(u), enter_dead, PATH_FAILURE_START_LIMIT_HIT);
 }
 
 static void path_reset_failed(Unit *u) {

@@ -329,14 +329,7 @@ int socket_clean(Unit *u, unsigned mask) {
     return 0;
 }
 
-int socket_can_start(Unit *u) {
-    const int r = unit_test_start_limit(u);
-    if (r < 0) {
-        enter_dead(as<Socket>(u), SOCKET_FAILURE_START_LIMIT_HIT);
-        return r;
-    }
-    return 1;
-}
+int socket_can_start(Unit *u) { return can_start(as<Socket>(u), enter_dead, SOCKET_FAILURE_START_LIMIT_HIT); }
 
 void socket_reset_failed(Unit *u) {
     Socket *s = as<Socket>(u);

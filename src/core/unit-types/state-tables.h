@@ -4,6 +4,7 @@
 #include "core/bus/unit-signals.h"
 #include "core/units/unit-dependencies.h"
 #include "core/units/unit-messages.h"
+#include "core/units/unit-starting.h"
 #include "core/units/unit-states.h"
 #include "core/units/unit.h"
 #include "fundamental/check.h"
@@ -49,6 +50,15 @@ bool finish_run(Type *object, Result result, const char *(*name)(Result)) {
     else
         unit_log_failure(&object->meta, name(object->result));
     return object->result == success;
+}
+
+// 1: the unit may start. One that starts too often ends as failed.
+template <typename Type, typename Result>
+int can_start(Type *object, void (*enter_dead)(Type *, Result), Result start_limit_hit) {
+    const int r = unit_test_start_limit(&object->meta);
+    if (r < 0)
+        enter_dead(object, start_limit_hit);
+    return r < 0 ? r : 1;
 }
 
 template <typename State> void read_state(const char *value, State *ret, State (*from_string)(const char *)) {

@@ -262,14 +262,7 @@ int swap_clean(Unit *u, unsigned mask) {
     return 0;
 }
 
-int swap_can_start(Unit *u) {
-    const int r = unit_test_start_limit(u);
-    if (r < 0) {
-        swap_enter_dead(as<Swap>(u), SWAP_FAILURE_START_LIMIT_HIT);
-        return r;
-    }
-    return 1;
-}
+int swap_can_start(Unit *u) { return can_start(as<Swap>(u), swap_enter_dead, SWAP_FAILURE_START_LIMIT_HIT); }
 
 void swap_reset_failed(Unit *u) {
     Swap *s = as<Swap>(u);

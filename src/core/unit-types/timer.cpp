@@ -164,8 +164,7 @@ void timer_enter_running(Timer *t) {
     reinterpret_cast<ActivationDetailsTimer *>(details.get())->last_trigger = t->last_trigger;
     job_set_activation_details(job, details.get());
     if (t->stamp_path)
-        (void) touch_file(t->stamp_path, true, t->last_trigger.realtime, UID_INVALID, GID_INVALID,
-                          0);
+        (void) touch_file(t->stamp_path, true, t->last_trigger.realtime, UID_INVALID, GID_INVALID, 0);
     timer_set_state(t, TIMER_RUNNING);
 }
 
@@ -198,12 +197,7 @@ static int timer_stop(Unit *u) {
 }
 
 static int timer_can_start(Unit *u) {
-    const int r = unit_test_start_limit(u);
-    if (r < 0) {
-        timer_enter_dead(as<Timer>(u), TIMER_FAILURE_START_LIMIT_HIT);
-        return r;
-    }
-    return 1;
+    return can_start(as<Timer>(u), timer_enter_dead, TIMER_FAILURE_START_LIMIT_HIT);
 }
 
 static void timer_reset_failed(Unit *u) {

@@ -112,14 +112,7 @@ int unit_write_setting(Unit *u, UnitWriteFlags flags, const char *name, const ch
 int unit_write_settingf(Unit *u, UnitWriteFlags flags, const char *name, const char *format, ...) {
     if (UNIT_WRITE_FLAGS_NOOP(flags))
         return 0;
-    va_list arguments;
-    va_start(arguments, format);
-    char *text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
-    va_end(arguments);
-    if (length < 0)
-        return -ENOMEM;
-    const OwnedString data(text);
+    const OwnedString data = TRY_NEW(FORMATTED_ARGUMENTS(format));
     return unit_write_setting(u, flags, name, data.get());
 }
 

@@ -160,14 +160,7 @@ int cv_device_set_sysattr_valuef(cv_device *device, const char *name, const char
     check_return(name, -EINVAL);
     if (!format)
         return cv_device_set_sysattr_value(device, name, nullptr);
-    va_list arguments;
-    va_start(arguments, format);
-    char *text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
-    va_end(arguments);
-    if (length < 0)
-        return -ENOMEM;
-    const OwnedString value(text);
+    const OwnedString value = TRY_NEW(FORMATTED_ARGUMENTS(format));
     return cv_device_set_sysattr_value(device, name, value.get());
 }
 

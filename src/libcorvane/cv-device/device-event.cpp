@@ -307,14 +307,7 @@ int device_add_propertyf(cv_device *device, const char *key, const char *format,
     check(device && key);
     if (!format)
         return device_add_property(device, key, nullptr);
-    va_list arguments;
-    va_start(arguments, format);
-    char *text = nullptr;
-    const int length = vasprintf(&text, format, arguments);
-    va_end(arguments);
-    if (length < 0)
-        return -ENOMEM;
-    const OwnedString value(text);
+    const OwnedString value = TRY_NEW(FORMATTED_ARGUMENTS(format));
     return device_add_property(device, key, value.get());
 }
 

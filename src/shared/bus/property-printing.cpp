@@ -31,15 +31,8 @@ int bus_print_property_value(const char *name, const char *expected_value, BusPr
 
 int bus_print_property_valuef(const char *name, const char *expected_value, BusPrintPropertyFlags flags,
                               const char *format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    char *text;
-    const int length = vasprintf(&text, format, arguments);
-    va_end(arguments);
-    if (length < 0)
-        return -ENOMEM;
-    const OwnedString owner(text);
-    return bus_print_property_value(name, expected_value, flags, text);
+    const OwnedString text = TRY_NEW(FORMATTED_ARGUMENTS(format));
+    return bus_print_property_value(name, expected_value, flags, text.get());
 }
 
 // ---- What the names of numbers tell ----

@@ -169,14 +169,6 @@ int write_drop_in(const char *dir, const char *unit, unsigned level, const char 
 
 int write_drop_in_format(const char *dir, const char *unit, unsigned level, const char *name,
                          const char *format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    OwnedString data;
-    const int length = vasprintf(Out(data), format, arguments);
-    va_end(arguments);
-    if (length < 0) {
-        (void) data.release(); // its value is undefined now
-        return -ENOMEM;
-    }
+    const OwnedString data = TRY_NEW(FORMATTED_ARGUMENTS(format));
     return write_drop_in(dir, unit, level, name, data.get());
 }

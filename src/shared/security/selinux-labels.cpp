@@ -9,6 +9,7 @@
 #include "basic/time/time-values.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
+#include "shared/security/labelled-inode.h"
 #include "shared/security/security-modules.h"
 
 #include <malloc.h>
@@ -173,21 +174,27 @@ static int make_absolute(int dir_fd, const char *path, OwnedString &ret) {
     return 0;
 }
 
+// 1: the next inode that is made gets the label which the policy has for this path; 0: it has none.
+static int label_next_inode(const char *path, mode_t mode) {
+    OwnedLabel label;
+    const int r = look_up(path, mode, label);
+    if (r == 0)
+        return 0;
+    if (r < 0)
+        return log_label_errno(r, "Failed to determine SELinux security context for %s: %m", path);
+    if (setfscreatecon_raw(label.get()) < 0)
+        return log_label_errno(errno, "Failed to set SELinux security context %s for %s: %m", label.get(),
+                               path);
+    return 1;
+}
+
 int mac_selinux_create_file_prepare_at(int dir_fd, const char *path, mode_t mode) {
     if (TRY(usable()) == 0 || !database)
         return 0;
     OwnedString absolute;
     TRY(make_absolute(dir_fd, path, absolute));
-    OwnedLabel label;
-    const int r = look_up(absolute.get(), mode, label);
-    if (r == 0)
-        return 0;
-    if (r < 0)
-        return log_label_errno(r, "Failed to determine SELinux security context for %s: %m", absolute.get());
-    if (setfscreatecon_raw(label.get()) < 0)
-        return log_label_errno(errno, "Failed to set SELinux security context %s for %s: %m", label.get(),
-                               absolute.get());
-    return 0;
+    const int r = label_next_inode(absolute.get(), mode);
+    return r < 0 ? r : 0;
 }
 
 int mac_selinux_create_file_prepare_label(const char *path, const char *label) {
@@ -235,16 +242,7 @@ static int prepare_socket_file(const struct sockaddr *address, socklen_t length)
         return -ENOMEM;
     OwnedString absolute;
     TRY(make_absolute(AT_FDCWD, path.get(), absolute));
-    OwnedLabel label;
-    const int r = look_up(absolute.get(), S_IFSOCK, label);
-    if (r == 0)
-        return 0;
-    if (r < 0)
-        return log_label_errno(r, "Failed to determine SELinux security context for %s: %m", absolute.get());
-    if (setfscreatecon_raw(label.get()) < 0)
-        return log_label_errno(errno, "Failed to set SELinux security context %s for %s: %m", label.get(),
-                               absolute.get());
-    return 1;
+    return label_next_inode(absolute.get(), S_IFSOCK);
 }
 
 int mac_selinux_bind(int fd, const struct sockaddr *address, socklen_t length) {
@@ -266,36 +264,25 @@ static bool has_label(int fd, const char *label) {
 int mac_selinux_fix_full(int atfd, const char *inode_path, const char *label_path, LabelFixFlags flags) {
     if (TRY(usable()) == 0 || !database)
         return 0;
-    OwnedFd opened;
-    int fd = atfd;
-    if (inode_path) {
-        opened.reset(openat(atfd, inode_path, O_PATH | O_CLOEXEC | O_NOFOLLOW));
-        if (!opened)
-            return errno == ENOENT && flags & LABEL_IGNORE_ENOENT ? 0 : -errno;
-        fd = opened.get();
-    }
-    OwnedString real;
-    const char *path = label_path ?: inode_path && path_is_absolute(inode_path) ? inode_path : nullptr;
-    if (!path) {
-        TRY(fd_get_path(fd, Out(real)));
-        path = real.get();
-    }
+    LabelledInode inode;
+    if (TRY(inode.open(atfd, inode_path, label_path, flags)) == 0)
+        return 0;
     struct stat status;
-    if (fstat(fd, &status) < 0)
+    if (fstat(inode.fd, &status) < 0)
         return -errno;
     OwnedLabel label;
-    const int r = look_up(path, status.st_mode, label);
+    const int r = look_up(inode.path, status.st_mode, label);
     if (r == 0)
         return 0;
     if (r < 0)
-        return log_label_errno(r, "Unable to lookup intended SELinux security context of %s: %m", path);
-    if (setfilecon_raw(ProcFdPath(fd), label.get()) >= 0)
+        return log_label_errno(r, "Unable to lookup intended SELinux security context of %s: %m", inode.path);
+    if (setfilecon_raw(ProcFdPath(inode.fd), label.get()) >= 0)
         return 0;
     const int error = errno;
     if (ERRNO_IS_NOT_SUPPORTED(error) || (error == EROFS && flags & LABEL_IGNORE_EROFS) ||
-        has_label(fd, label.get()))
+        has_label(inode.fd, label.get()))
         return 0;
-    return log_label_errno(error, "Unable to fix SELinux security context of %s: %m", path);
+    return log_label_errno(error, "Unable to fix SELinux security context of %s: %m", inode.path);
 }
 
 static int apply(const char *where, const char *path, const char *label) {

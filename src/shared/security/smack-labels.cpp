@@ -10,6 +10,7 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
+#include "shared/security/labelled-inode.h"
 #include "shared/security/security-modules.h"
 
 #include <stdio.h>
@@ -104,21 +105,10 @@ static int fix(int fd, const char *path, LabelFixFlags flags) {
 int mac_smack_fix_full(int atfd, const char *inode_path, const char *label_path, LabelFixFlags flags) {
     if (!mac_smack_use())
         return 0;
-    OwnedFd opened;
-    int fd = atfd;
-    if (inode_path) {
-        opened.reset(openat(atfd, inode_path, O_PATH | O_CLOEXEC | O_NOFOLLOW));
-        if (!opened)
-            return errno == ENOENT && flags & LABEL_IGNORE_ENOENT ? 0 : -errno;
-        fd = opened.get();
-    }
-    OwnedString real;
-    const char *path = label_path ?: inode_path && path_is_absolute(inode_path) ? inode_path : nullptr;
-    if (!path) {
-        TRY(fd_get_path(fd, Out(real)));
-        path = real.get();
-    }
-    return path_startswith(path, "/dev") ? fix(fd, path, flags) : 0;
+    LabelledInode inode;
+    if (TRY(inode.open(atfd, inode_path, label_path, flags)) == 0)
+        return 0;
+    return path_startswith(inode.path, "/dev") ? fix(inode.fd, inode.path, flags) : 0;
 }
 
 int renameat_and_apply_smack_floor_label(int fdf, const char *from, int fdt, const char *to) {

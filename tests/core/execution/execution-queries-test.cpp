@@ -1,5 +1,6 @@
 #include "core/execution/execution-dump.h"
 #include "core/execution/execution-queries.h"
+#include "tests/support/written-text.h"
 
 #include "basic/containers/key-hashing.h"
 #include "basic/terminal/terminal-device.h"
@@ -29,17 +30,6 @@ static std::vector<std::string> list(char **texts) {
     const OwnedStrings owned(texts);
     return {texts, texts + strv_length(texts)};
 }
-static std::string written(const std::function<void(FILE *)> &write) {
-    char *text = nullptr;
-    size_t size = 0;
-    FILE *f = open_memstream(&text, &size);
-    write(f);
-    fclose(f);
-    const std::string result(text, size);
-    free(text);
-    return result;
-}
-
 TEST(ExecQueries, FindWhoNeedsAMountNamespace) {
     struct Case {
         const char *name;

@@ -1,4 +1,5 @@
 #include "core/units/unit-state-lines.h"
+#include "tests/support/written-text.h"
 
 #include "core/bus/bus-connections.h"
 #include "core/control-groups/socket-programs.h"
@@ -28,16 +29,6 @@ struct UnitStateLines : JobsByHand {
         const int r = unit_deserialize_state(u, f, OwnedFDSet(fdset_new()).get());
         fclose(f);
         return r;
-    }
-    static std::string text_of(const std::function<void(FILE *f)> &write) {
-        char *text = nullptr;
-        size_t size = 0;
-        FILE *f = open_memstream(&text, &size);
-        write(f);
-        fclose(f);
-        const std::string result(text, size);
-        free(text);
-        return result;
     }
 };
 
@@ -82,12 +73,12 @@ TEST_F(UnitStateLines, WhatIsWrittenComesBack) {
     a->job = &job;
 
     const std::string text =
-        text_of([&](FILE *f) { EXPECT_EQ(unit_serialize_state(a, f, nullptr, true), 0); });
+        written([&](FILE *f) { EXPECT_EQ(unit_serialize_state(a, f, nullptr, true), 0); });
     EXPECT_THAT(text, testing::StartsWith("a.target\nstate="));
     EXPECT_THAT(text, HasSubstr("\nmarkers=needs-reload needs-restart\n"));
     for (const char *absent : {"condition-", "cpu-usage-last", "managed-oom", "ref-uid", "\njob"})
         EXPECT_THAT(text, Not(HasSubstr(absent)));
-    EXPECT_THAT(text_of([&](FILE *f) { (void) unit_serialize_state(a, f, nullptr, false); }),
+    EXPECT_THAT(written([&](FILE *f) { (void) unit_serialize_state(a, f, nullptr, false); }),
                 HasSubstr("\njob\njob-id=8\n"));
     a->job = nullptr;
 
@@ -117,7 +108,7 @@ TEST_F(UnitStateLines, TheDumpTellsWhyEdgesExist) {
     a->failure_action_exit_status = -1;
     a->success_action_exit_status = 3;
     a->job_timeout = USEC_INFINITY;
-    const std::string text = text_of([&](FILE *f) { unit_dump(a, f, nullptr); });
+    const std::string text = written([&](FILE *f) { unit_dump(a, f, nullptr); });
     EXPECT_THAT(text, testing::StartsWith("-> Unit a.target:\n\tDescription: a.target\n\tInstance: n/a\n"));
     EXPECT_THAT(text, HasSubstr("\n\tWants: b.target (origin-file origin-default)\n"));
     EXPECT_THAT(text, HasSubstr("\n\tSuccess Action Exit Status: 3\n"));
@@ -128,7 +119,7 @@ TEST_F(UnitStateLines, TheDumpTellsWhyEdgesExist) {
     a->load_state = UNIT_ERROR;
     a->load_error = -ENOENT;
     a->markers = 3;
-    const std::string broken = text_of([&](FILE *f) { unit_dump(a, f, "> "); });
+    const std::string broken = written([&](FILE *f) { unit_dump(a, f, "> "); });
     EXPECT_THAT(broken, HasSubstr("\n> \tMarkers: needs-reload needs-restart\n"));
     EXPECT_THAT(broken, HasSubstr("\n> \tLoad Error Code: No such file or directory\n"));
 }

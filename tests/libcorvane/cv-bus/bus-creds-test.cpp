@@ -1,6 +1,7 @@
 #include "basic/process/process-facts.h"
 #include "libcorvane/cv-bus/bus-dump.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
+#include "tests/support/written-text.h"
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -29,7 +30,10 @@ TEST(BusCreds, FromAProcess) {
     EXPECT_EQ(augmented, mask & ~CV_BUS_CREDS_PID);
 
     // What is added later never washes off the mark of what was there.
-    ASSERT_EQ(bus_creds_extend_by_pid(c.get(), CV_BUS_CREDS_UID | CV_BUS_CREDS_PID | CV_BUS_CREDS_PPID | CV_BUS_CREDS_AUGMENT, Out(more)), 0);
+    ASSERT_EQ(bus_creds_extend_by_pid(
+                  c.get(), CV_BUS_CREDS_UID | CV_BUS_CREDS_PID | CV_BUS_CREDS_PPID | CV_BUS_CREDS_AUGMENT,
+                  Out(more)),
+              0);
     EXPECT_EQ(cv_bus_creds_get_ppid(more.get(), &ppid), 0);
     EXPECT_EQ(ppid, getppid());
     EXPECT_EQ(cv_bus_creds_get_augmented_mask(more.get()), CV_BUS_CREDS_UID | CV_BUS_CREDS_PPID);
@@ -42,7 +46,8 @@ TEST(BusCreds, FromAProcess) {
     EXPECT_EQ(cv_bus_creds_new_from_pid(0, CV_BUS_CREDS_AUGMENT, Out(c)), -EOPNOTSUPP);
 }
 
-// It runs no program, so it has no command line and nothing that could be confused with a process that has gone.
+// It runs no program, so it has no command line and nothing that could be confused with a process that has
+// gone.
 TEST(BusCreds, OfAKernelThread) {
     constexpr pid_t THREAD = 2;
     if (pid_is_kernel_thread(THREAD) <= 0)
@@ -66,17 +71,6 @@ TEST(BusCreds, OfAKernelThread) {
     EXPECT_EQ(cv_bus_creds_get_augmented_mask(c.get()), found & ~CV_BUS_CREDS_PID);
 }
 
-std::string written(const std::function<void(FILE *)> &write) {
-    char *text;
-    size_t size;
-    FILE *f = open_memstream(&text, &size);
-    write(f);
-    fclose(f);
-    const std::string result(text, size);
-    free(text);
-    return result;
-}
-
 TEST(BusDump, TextAndPackets) {
     cv_bus_creds known{};
     known.pid = 7;
@@ -90,11 +84,16 @@ TEST(BusDump, TextAndPackets) {
     ASSERT_EQ(cv_bus_message_new_signal(pair.client.get(), Out(m), "/a", "b.c", "D"), 0);
     ASSERT_EQ(cv_bus_message_append(m.get(), "s(uv)", "x", 3u, "b", 1), 1);
     ASSERT_EQ(cv_bus_message_seal(m.get(), BUS_SYNTHETIC_COOKIE, 0), 0);
-    EXPECT_EQ(written([&](FILE *f) { cv_bus_message_dump(m.get(), f, 0); }),
-              "MESSAGE \"s(uv)\" {\n        STRING \"x\";\n        STRUCT \"uv\" {\n                UINT32 3;\n"
-              "                VARIANT \"b\" {\n                        BOOLEAN true;\n                };\n        };\n};\n\n");
-    const std::string with_header = written([&](FILE *f) { cv_bus_message_dump(m.get(), f, CV_BUS_MESSAGE_DUMP_WITH_HEADER); });
-    EXPECT_NE(with_header.find(" Type=signal  Endian=l  Flags=1  Version=1 Cookie=-1  Timestamp=\""), std::string::npos) << with_header;
+    EXPECT_EQ(
+        written([&](FILE *f) { cv_bus_message_dump(m.get(), f, 0); }),
+        "MESSAGE \"s(uv)\" {\n        STRING \"x\";\n        STRUCT \"uv\" {\n                UINT32 3;\n"
+        "                VARIANT \"b\" {\n                        BOOLEAN true;\n                };\n        "
+        "};\n};\n\n");
+    const std::string with_header =
+        written([&](FILE *f) { cv_bus_message_dump(m.get(), f, CV_BUS_MESSAGE_DUMP_WITH_HEADER); });
+    EXPECT_NE(with_header.find(" Type=signal  Endian=l  Flags=1  Version=1 Cookie=-1  Timestamp=\""),
+              std::string::npos)
+        << with_header;
     EXPECT_NE(with_header.find("\n  Path=/a  Interface=b.c  Member=D\n"), std::string::npos);
     EXPECT_EQ(cv_bus_message_dump(m.get(), stdout, 4), -EINVAL);
 

@@ -7,6 +7,7 @@
 #include "shared/install/generated-units.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/written-text.h"
 
 #include <fcntl.h>
 #include <filesystem>
@@ -34,17 +35,6 @@ protected:
 
     ScratchFolder folder;
 };
-
-std::string written(const std::function<void(FILE *)> &write) {
-    char *text = nullptr;
-    size_t size = 0;
-    FILE *f = open_memstream(&text, &size);
-    write(f);
-    fclose(f);
-    const std::string result = text;
-    free(text);
-    return result;
-}
 
 // The command that the service manager would run: escapes decoded, specifiers and variables expanded.
 OwnedStrings command_of(const std::string &unit, const char *setting) {
