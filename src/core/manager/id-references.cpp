@@ -2,6 +2,7 @@
 
 #include "basic/log/log.h"
 #include "basic/users/user-identity.h"
+#include "shared/config/state-lines.h"
 #include "shared/security/ipc-removal.h"
 
 #include <stdint.h>
@@ -85,3 +86,25 @@ void manager_unref_gid(Manager *m, gid_t gid, bool destroy_now) {
 }
 void manager_vacuum_uid_refs(Manager *m) { vacuum(m, users); }
 void manager_vacuum_gid_refs(Manager *m) { vacuum(m, groups); }
+
+void manager_serialize_uid_refs_internal(FILE *f, Hashmap *references, const char *key) {
+    for (const auto &[id, value] : entries<void, void>(references))
+        if (count_of(value) & CLEAN_IPC)
+            (void) serialize_item_format(f, key, "%u", pointer_number<uint32_t>(id) - 1);
+}
+
+void manager_deserialize_uid_refs_one_internal(Hashmap **references, const char *value) {
+    uid_t id;
+    if (parse_uid(value, &id) < 0 || id == 0) {
+        log_debug("Unable to parse UID/GID reference serialization: %s", value);
+        return;
+    }
+    if (hashmap_ensure_allocated(references, &trivial_hash_ops) < 0) {
+        (void) log_oom();
+        return;
+    }
+    const uint32_t old = count_of(hashmap_get(*references, key_of(id)));
+    const int r = hashmap_replace(*references, key_of(id), number_pointer(old | CLEAN_IPC));
+    if (r < 0)
+        log_debug_errno(r, "Failed to add UID/GID reference entry: %m");
+}

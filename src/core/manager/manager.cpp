@@ -108,7 +108,7 @@ static int find_directories(Manager *m) {
         const int r = cv_path_lookup(place.type, place.suffix, &m->prefix[type]);
         if (r < 0)
             return log_warning_errno(r, "Failed to lookup %s path: %m",
-                                     exec_directory_type_to_string(static_cast<ExecDirectoryType>(type)));
+                                     exec_resource_type_to_string(static_cast<ExecDirectoryType>(type)));
     }
     return 0;
 }

@@ -5,8 +5,8 @@
 //         Unit *u = load("a.target", "[Unit]\nDescription=A\n");
 //         ASSERT_GE(manager_add_job(m, JOB_START, u, JOB_REPLACE, nullptr, nullptr, nullptr), 0);
 //         turn();
+// An isolated part of a test, which is a process of its own, needs its own: ManagerInFolder in; in.load(…)
 #include "core/manager/manager-jobs.h"
-#include "core/manager/manager-state-lines.h"
 #include "libcorvane/cv-bus/bus-error.h"
 #include "tests/core/settings/still-to-come.h"
 #include "tests/core/support/passed-traps.h"
@@ -15,12 +15,12 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
-struct TestManager : testing::Test {
+struct ManagerInFolder {
     PassedTraps traps;
     ScratchFolder folder;
     Manager *m = nullptr;
 
-    explicit TestManager(RuntimeScope scope = RUNTIME_SCOPE_SYSTEM) {
+    explicit ManagerInFolder(RuntimeScope scope = RUNTIME_SCOPE_SYSTEM) {
         log_set_max_level(LOG_ERR);
         setenv("XDG_RUNTIME_DIR", folder.folder("run").c_str(), 1);
         setenv("CORVANE_UNIT_PATH", folder.folder("units").c_str(), 1);
@@ -33,11 +33,8 @@ struct TestManager : testing::Test {
         place(m->lookup_paths.persistent_control, "etc.control");
         m->objective = MANAGER_OK;
     }
-    ~TestManager() override {
-        if (is_written(manager_clear_jobs_and_units))
-            manager_free(m);
-    }
-    TestManager(const TestManager &) = delete;
+    ~ManagerInFolder() { manager_free(m); }
+    ManagerInFolder(const ManagerInFolder &) = delete;
 
     // A unit as its file makes it; without a text the file is there already, or there is none.
     Unit *load(const std::string &name, const std::string &text = {}) {
@@ -62,4 +59,8 @@ private:
         free(path);
         path = strdup(folder.folder(name).c_str());
     }
+};
+
+struct TestManager : testing::Test, ManagerInFolder {
+    explicit TestManager(RuntimeScope scope = RUNTIME_SCOPE_SYSTEM) : ManagerInFolder(scope) {}
 };

@@ -1,0 +1,303 @@
+#include "core/manager/main-loop.h"
+
+#include "core/bus/bus-connections.h"
+#include "core/bus/job-signals.h"
+#include "core/bus/manager-signals.h"
+#include "core/bus/unit-signals.h"
+#include "core/control-groups/cgroup-realization.h"
+#include "core/jobs/job-life.h"
+#include "core/manager/manager-jobs.h"
+#include "core/manager/manager-state.h"
+#include "core/units/unit-dependencies.h"
+#include "core/units/unit-queues.h"
+#include "core/units/unit-states.h"
+#include "libcorvane/cv-bus/bus-error.h"
+#include "shared/machine/hardware-watchdog.h"
+
+#include <unistd.h>
+
+// The first of a queue, taken off it, or NULL.
+#define TAKE(queue, links, flag)                                                                             \
+    ({                                                                                                       \
+        auto *const macro_first = (queue);                                                                   \
+        if (macro_first) {                                                                                   \
+            check(macro_first->flag);                                                                        \
+            list_remove<links>((queue), macro_first);                                                        \
+            macro_first->flag = false;                                                                       \
+        }                                                                                                    \
+        macro_first;                                                                                         \
+    })
+
+// ---- What nobody needs any more ----
+
+static unsigned dispatch_gc_job_queue(Manager *m) {
+    unsigned n = 0;
+    for (; Job *j = TAKE(m->gc_job_queue, &Job::gc_queue, in_gc_queue); n++)
+        if (job_may_gc(j)) {
+            log_unit_debug(j->unit, "Collecting job.");
+            (void) job_finish_and_invalidate(j, JOB_COLLECTED, false, false);
+        }
+    return n;
+}
+
+// Added to the base of a pass these mark its units; older marks mean nothing then.
+enum GcMark : unsigned { GC_IN_PATH, GC_UNSURE, GC_GOOD, GC_BAD, GC_MARKS };
+
+static void unit_gc_mark_good(Unit *u, unsigned base) {
+    u->gc_marker = base + GC_GOOD;
+    for (Unit *other : units_over(u, UNIT_ATOM_REFERENCES))
+        if (other->gc_marker == base + GC_UNSURE)
+            unit_gc_mark_good(other, base);
+}
+
+static void unit_gc_sweep(Unit *u, unsigned base);
+
+// What one that refers to the unit says about it.
+static void learn_from(Unit *other, unsigned base, GcMark *mark) {
+    unit_gc_sweep(other, base);
+    if (other->gc_marker == base + GC_GOOD)
+        *mark = GC_GOOD;
+    else if (other->gc_marker != base + GC_BAD)
+        *mark = GC_UNSURE;
+}
+
+static GcMark judge(Unit *u, unsigned base) {
+    if (u->in_cleanup_queue)
+        return GC_BAD;
+    if (!unit_may_gc(u))
+        return GC_GOOD;
+    u->gc_marker = base + GC_IN_PATH;
+    GcMark mark = GC_BAD;
+    for (Unit *other : units_over(u, UNIT_ATOM_REFERENCED_BY)) {
+        learn_from(other, base, &mark);
+        if (mark == GC_GOOD)
+            return mark;
+    }
+    for (const UnitRef *ref : each_in_list<&UnitRef::refs_by_target>(u->refs_by_target)) {
+        learn_from(ref->source, base, &mark);
+        if (mark == GC_GOOD)
+            return mark;
+    }
+    return mark;
+}
+
+static void unit_gc_sweep(Unit *u, unsigned base) {
+    if (u->gc_marker - base < GC_MARKS)
+        return;
+    const GcMark mark = judge(u, base);
+    if (mark == GC_GOOD)
+        return unit_gc_mark_good(u, base);
+    u->gc_marker = base + mark;
+    if (mark == GC_BAD)
+        unit_add_to_cleanup_queue(u);
+    else
+        unit_add_to_gc_queue(u);
+}
+
+static unsigned dispatch_gc_unit_queue(Manager *m) {
+    if (!m->gc_unit_queue)
+        return 0;
+    m->gc_marker += GC_MARKS;
+    if (m->gc_marker + GC_MARKS <= GC_MARKS) // no mark of a pass may wrap
+        m->gc_marker = 1;
+
+    unsigned n = 0;
+    for (; Unit *u = TAKE(m->gc_unit_queue, &Unit::gc_queue, in_gc_queue); n++) {
+        unit_gc_sweep(u, m->gc_marker);
+        if (u->gc_marker != m->gc_marker + GC_UNSURE && u->gc_marker != m->gc_marker + GC_BAD)
+            continue;
+        if (u->id)
+            log_unit_debug(u, "Collecting.");
+        u->gc_marker = m->gc_marker + GC_BAD;
+        unit_add_to_cleanup_queue(u);
+    }
+    return n;
+}
+
+unsigned manager_dispatch_cleanup_queue(Manager *m) {
+    check(m);
+    unsigned n = 0;
+    for (; Unit *u = m->cleanup_queue; n++) {
+        check(u->in_cleanup_queue);
+        unit_free(u);
+    }
+    return n;
+}
+
+static unsigned dispatch_release_resources_queue(Manager *m) {
+    unsigned n = 0;
+    for (; Unit *u =
+               TAKE(m->release_resources_queue, &Unit::release_resources_queue, in_release_resources_queue);
+         n++)
+        unit_release_resources(u);
+    return n;
+}
+
+// ---- Units that start and stop with others ----
+
+int manager_ratelimit_requeue(cv_event_source *source, usec_t, void *unit) {
+    Unit *u = static_cast<Unit *>(unit);
+    check(source == u->auto_start_stop_event_source);
+    u->auto_start_stop_event_source = cv_event_source_unref(source);
+    unit_submit_to_stop_when_unneeded_queue(u);
+    unit_submit_to_start_when_upheld_queue(u);
+    unit_submit_to_stop_when_bound_queue(u);
+    return 0;
+}
+
+int manager_ratelimit_check_and_queue(Unit *u) {
+    check(u);
+    if (ratelimit_below(&u->auto_start_stop_ratelimit))
+        return 1;
+    if (u->auto_start_stop_event_source)
+        return 0;
+    const int r =
+        cv_event_add_time(u->manager->event, &u->auto_start_stop_event_source, CLOCK_MONOTONIC,
+                          ratelimit_end(&u->auto_start_stop_ratelimit), 0, manager_ratelimit_requeue, u);
+    return r < 0 ? log_unit_error_errno(u, r, "Failed to queue timer on event loop: %m") : 0;
+}
+
+// When it was tried too often, the caller says so: with what follows then.
+static void act(Unit *u, JobType type, JobMode mode, auto tell_delay) {
+    int r = manager_ratelimit_check_and_queue(u);
+    if (r <= 0)
+        return tell_delay(r == 0 ? " Will retry later." : "");
+    BusError error;
+    r = manager_add_job(u->manager, type, u, mode, nullptr, &error, nullptr);
+    if (r < 0)
+        (void) log_unit_warning_errno(u, r, "Failed to enqueue %s job, ignoring: %s",
+                                      job_type_to_string(type), BusErrorText(&error, r).text);
+}
+
+static unsigned dispatch_stop_when_unneeded_queue(Manager *m) {
+    unsigned n = 0;
+    for (; Unit *u = TAKE(m->stop_when_unneeded_queue, &Unit::stop_when_unneeded_queue,
+                          in_stop_when_unneeded_queue);
+         n++) {
+        if (!unit_is_unneeded(u))
+            continue;
+        log_unit_debug(u, "Unit is not needed anymore.");
+        act(u, JOB_STOP, JOB_FAIL, [&](const char *outlook) {
+            log_unit_warning(
+                u, "Unit not needed anymore, but not stopping since we tried this too often recently.%s",
+                outlook);
+        });
+    }
+    return n;
+}
+
+static unsigned dispatch_start_when_upheld_queue(Manager *m) {
+    unsigned n = 0;
+    for (; Unit *u =
+               TAKE(m->start_when_upheld_queue, &Unit::start_when_upheld_queue, in_start_when_upheld_queue);
+         n++) {
+        Unit *culprit;
+        if (!unit_is_upheld_by_active(u, &culprit))
+            continue;
+        log_unit_debug(u, "Unit is started because upheld by active unit %s.", culprit->id);
+        act(u, JOB_START, JOB_FAIL, [&](const char *outlook) {
+            log_unit_warning(u,
+                             "Unit needs to be started because active unit %s upholds it, but not starting "
+                             "since we tried this too often recently.%s",
+                             culprit->id, outlook);
+        });
+    }
+    return n;
+}
+
+static unsigned dispatch_stop_when_bound_queue(Manager *m) {
+    unsigned n = 0;
+    for (; Unit *u = TAKE(m->stop_when_bound_queue, &Unit::stop_when_bound_queue, in_stop_when_bound_queue);
+         n++) {
+        Unit *culprit;
+        if (!unit_is_bound_by_inactive(u, &culprit))
+            continue;
+        log_unit_debug(u, "Unit is stopped because bound to inactive unit %s.", culprit->id);
+        act(u, JOB_STOP, JOB_REPLACE, [&](const char *outlook) {
+            log_unit_warning(u,
+                             "Unit needs to be stopped because it is bound to inactive unit %s it, but not "
+                             "stopping since we tried this too often recently.%s",
+                             culprit->id, outlook);
+        });
+    }
+    return n;
+}
+
+// ---- Bus clients ----
+
+static unsigned dispatch_dbus_queue(Manager *m) {
+    constexpr unsigned SIGNALS_IN_A_TURN = 100;
+    constexpr size_t UNSENT_MAX = 1024;
+    unsigned budget = UINT32_MAX, n = 0;
+    if (!MANAGER_IS_RELOADING(m) && !m->send_reloading_done && !m->pending_reload_message) {
+        if ((!m->dbus_unit_queue && !m->dbus_job_queue) || manager_bus_n_queued_write(m) > UNSENT_MAX)
+            return 0;
+        budget = SIGNALS_IN_A_TURN;
+    }
+
+    for (; n < budget && m->dbus_unit_queue; n++) {
+        check(m->dbus_unit_queue->in_dbus_queue);
+        bus_unit_send_change_signal(m->dbus_unit_queue);
+    }
+    for (; n < budget && m->dbus_job_queue; n++) {
+        check(m->dbus_job_queue->in_dbus_queue);
+        bus_job_send_change_signal(m->dbus_job_queue);
+    }
+    if (m->send_reloading_done) {
+        m->send_reloading_done = false;
+        bus_manager_send_reloading(m, false);
+        n++;
+    }
+    if (m->pending_reload_message) {
+        (void) bus_send_pending_reload_message(m);
+        n++;
+    }
+    return n;
+}
+
+// ---- The loop ----
+
+// After any work the first of them is asked again: units have to be loaded before anything looks at them.
+static constexpr unsigned (*dispatchers[])(Manager *m) = {
+    manager_dispatch_load_queue,
+    dispatch_gc_job_queue,
+    dispatch_gc_unit_queue,
+    manager_dispatch_cleanup_queue,
+    manager_dispatch_cgroup_realize_queue,
+    dispatch_start_when_upheld_queue,
+    dispatch_stop_when_bound_queue,
+    dispatch_stop_when_unneeded_queue,
+    dispatch_release_resources_queue,
+    dispatch_dbus_queue,
+};
+
+static bool work_off_one_queue(Manager *m) {
+    for (const auto dispatch : dispatchers)
+        if (dispatch(m) > 0)
+            return true;
+    return false;
+}
+
+int manager_loop(Manager *m) {
+    check(m);
+    check(m->objective == MANAGER_OK);
+    manager_check_finished(m);
+    int r = cv_event_source_set_enabled(m->sigchld_event_source, CV_EVENT_ON); // some may have ended before
+    if (r < 0)
+        return log_error_errno(r, "Failed to enable SIGCHLD event source: %m");
+
+    RateLimit turns = {.interval = USEC_PER_SEC, .burst = 50000, .num = 0, .begin = 0};
+    while (m->objective == MANAGER_OK) {
+        (void) watchdog_ping();
+        if (!ratelimit_below(&turns)) {
+            log_warning("Looping too fast. Throttling execution a little.");
+            sleep(1);
+        }
+        if (work_off_one_queue(m))
+            continue;
+        r = cv_event_run(m->event, watchdog_runtime_wait());
+        if (r < 0)
+            return log_error_errno(r, "Failed to run event loop: %m");
+    }
+    return m->objective;
+}
