@@ -342,7 +342,8 @@ static int read_link(const Item &item, int (*keep)(Unit *u, int fd)) {
     return 1;
 }
 static int read_programs(const Item &item) {
-    if (item.is("ipv4-socket-bind-bpf-link") || item.is("ipv6-socket-bind-bpf-link"))
+    if (item.is("ipv4-socket-bind-bpf-link-fd") || item.is("ipv6-socket-bind-bpf-link-fd") ||
+        item.is("ipv4-socket-bind-bpf-link") || item.is("ipv6-socket-bind-bpf-link"))
         return read_link(item, bpf_socket_bind_add_initial_link_fd);
     if (item.is("restrict-ifaces-bpf-fd"))
         return read_link(item, restrict_network_interfaces_add_initial_link_fd);

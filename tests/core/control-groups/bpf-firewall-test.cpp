@@ -1,56 +1,22 @@
 #include "core/control-groups/bpf-firewall.h"
 
-#include "core/manager/manager.h"
-#include "core/unit-types/scope.h"
 #include "shared/net/address-prefixes.h"
+#include "tests/core/control-groups/scope-in-group.h"
 #include "tests/support/own-groups.h"
 
 #include <arpa/inet.h>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <net/if.h>
-#include <sched.h>
-#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
-// A scope that is nothing but its settings and its control group.
-struct FilteredScope : Scope {
-    Manager manager = {};
-
-    FilteredScope() : Scope{} {
-        manager.runtime_scope = RUNTIME_SCOPE_SYSTEM;
-        meta.manager = &manager;
-        meta.type = UNIT_SCOPE;
-        meta.id = const_cast<char *>("a-name-longer-than-maps-take.scope");
-        meta.cgroup_path = const_cast<char *>("/a");
-        meta.cgroup_realized = true;
-        for (int *fd :
-             {&meta.ip_accounting_ingress_map_fd, &meta.ip_accounting_egress_map_fd, &meta.ipv4_allow_map_fd,
-              &meta.ipv6_allow_map_fd, &meta.ipv4_deny_map_fd, &meta.ipv6_deny_map_fd})
-            *fd = -EBADF;
-        cgroup_context_init(&cgroup_context);
-    }
-    ~FilteredScope() {
-        bpf_firewall_close(&meta);
-        cgroup_context_done(&cgroup_context);
-    }
+struct FilteredScope : ScopeInGroup {
     void add(Set **set, const char *address, uint8_t length) {
         InAddrPrefix prefix = {strchr(address, ':') ? AF_INET6 : AF_INET, length, {}};
         ASSERT_EQ(inet_pton(prefix.family, address, &prefix.address), 1);
         ASSERT_GE(in_addr_prefix_add(set, &prefix), 0);
     }
 };
-
-static void enter_network_of_its_own() {
-    ASSERT_EQ(unshare(CLONE_NEWNET), 0);
-    const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    ifreq request = {};
-    strcpy(request.ifr_name, "lo");
-    request.ifr_flags = IFF_UP;
-    ASSERT_EQ(ioctl(fd, SIOCSIFFLAGS, &request), 0);
-    close(fd);
-}
 
 // Whether a datagram of 100 bytes may leave for the address.
 static bool may_send(const char *address) {
