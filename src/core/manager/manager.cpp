@@ -283,6 +283,11 @@ static bool ends_for_good(ManagerObjective objective) {
     return IN_SET(objective, MANAGER_EXIT, MANAGER_REBOOT, MANAGER_POWEROFF, MANAGER_HALT, MANAGER_KEXEC);
 }
 
+// What runs, and the files of units that exist only in /run, are left to the manager that follows.
+static bool has_successor(ManagerObjective objective) {
+    return IN_SET(objective, MANAGER_REEXECUTE, MANAGER_SOFT_REBOOT, MANAGER_SWITCH_ROOT);
+}
+
 static void drop_event_sources(Manager *m) {
     for (cv_event_source **source :
          {&m->signal_event_source, &m->sigchld_event_source, &m->notify_event_source,
@@ -300,6 +305,8 @@ static void drop_event_sources(Manager *m) {
 Manager *manager_free(Manager *m) {
     if (!m)
         return nullptr;
+    if (has_successor(m->objective))
+        manager_reloading_start(m);
     manager_clear_jobs_and_units(m);
     for (const UnitVTable *type : unit_vtable)
         if (type->shutdown)

@@ -10,6 +10,8 @@
 #include "shared/process/exit-codes.h"
 
 template <typename Type> void forget_control_process(Type *o) {
+    if (!pidref_is_set(&o->control_pid))
+        return;
     unit_unwatch_pidref(&o->meta, &o->control_pid);
     pidref_done(&o->control_pid);
 }

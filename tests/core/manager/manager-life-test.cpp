@@ -10,8 +10,10 @@
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
+#include "tests/support/own-groups.h"
 
 #include <gmock/gmock.h>
+#include <sys/wait.h>
 
 TEST(ManagerLife, NothingIsLeftBehind) {
     PassedTraps traps;
@@ -145,4 +147,41 @@ TEST(ManagerStartup, ANewManagerGoesOnWhereTheOldOneStopped) {
         EXPECT_NE(access("/run/corvane/corvane-units-load", F_OK), 0); // a trial isn't worth telling
         manager_free(m);
     });
+}
+
+TEST(ManagerStartup, SignalsReachAManagerAtWork) {
+    run_in_own_groups([] {
+        PassedTraps traps;
+        ScratchFolder units;
+        setenv("CORVANE_UNIT_PATH", units.path().c_str(), 1);
+        log_set_max_level(LOG_WARNING);
+        Manager *m;
+        ASSERT_EQ(manager_new(RUNTIME_SCOPE_SYSTEM, TEST_RUN_NO_EXECUTOR, &m), 0);
+        ASSERT_EQ(manager_startup(m, nullptr, nullptr, nullptr), 0);
+        EXPECT_TRUE(manager_get_unit(m, "-.slice"));
+        if (fork() == 0)
+            _exit(0);
+        siginfo_t end;
+        ASSERT_EQ(waitid(P_ALL, 0, &end, WEXITED | WNOWAIT), 0);
+        ASSERT_EQ(kill(getpid(), SIGRTMIN + 13), 0);
+        EXPECT_EQ(manager_loop(m), MANAGER_HALT);
+        EXPECT_GT(m->sigchld_generation, 0u);
+        m->objective = MANAGER_REEXECUTE; // the groups stay
+        manager_free(m);
+    });
+}
+
+TEST(ManagerLife, TransientUnitsStayForTheNextManager) {
+    for (const ManagerObjective objective : {MANAGER_EXIT, MANAGER_REEXECUTE}) {
+        ScratchFolder files;
+        const std::string path = files.file("a.target", "[Unit]\nDescription=A\n");
+        {
+            ManagerInFolder in;
+            Unit *u;
+            ASSERT_EQ(manager_load_unit(in.m, nullptr, path.c_str(), nullptr, &u), 0);
+            u->transient = true;
+            in.m->objective = objective;
+        }
+        EXPECT_EQ(files.has("a.target"), objective == MANAGER_REEXECUTE);
+    }
 }

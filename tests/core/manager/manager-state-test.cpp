@@ -7,6 +7,7 @@
 #include "core/unit-types/target.h"
 #include "core/units/unit-states.h"
 #include "shared/containers/descriptor-set.h"
+#include "shared/net/address-text.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
@@ -152,6 +153,34 @@ TEST(ManagerReload, KeepsWhatRuns) {
         EXPECT_EQ(hashmap_size(m->jobs), 1u); // the one of b
         in.turn();
         EXPECT_EQ(unit_active_state(manager_get_unit(m, "b.target")), UNIT_ACTIVE);
+    });
+}
+
+TEST(ManagerReload, EveryTypeGoesOn) {
+    NEEDS(socket_address_parse_and_warn);
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
+        ManagerInFolder in;
+        const std::string none = "[Unit]\nDefaultDependencies=no\n", socket = in.folder.path("socket");
+        const std::pair<const char *, std::string> units[] = {
+            {"a.timer", none + "[Timer]\nOnActiveSec=1h\n"},
+            {"a.path", none + "[Path]\nPathExists=/nowhere\n"},
+            {"a.socket", none + "[Socket]\nListenStream=" + socket + "\n"},
+            {"a.target", none},
+        };
+        in.add_file("a.service", none + "[Service]\nExecStart=/bin/true\n");
+        for (const auto &[name, text] : units) {
+            BusError error;
+            ASSERT_EQ(
+                manager_add_job(in.m, JOB_START, in.load(name, text), JOB_REPLACE, nullptr, &error, nullptr),
+                0)
+                << name << ": " << error.message;
+            in.turn();
+        }
+        for (int round = 0; round < 2; round++) {
+            for (const auto &[name, text] : units)
+                EXPECT_EQ(unit_active_state(manager_get_unit(in.m, name)), UNIT_ACTIVE) << name << round;
+            ASSERT_EQ(manager_reload(in.m), 0);
+        }
     });
 }
 

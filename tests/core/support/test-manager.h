@@ -14,6 +14,7 @@
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <unistd.h>
 
 struct ManagerInFolder {
     PassedTraps traps;
@@ -31,6 +32,9 @@ struct ManagerInFolder {
         place(m->lookup_paths.transient, "transient");
         place(m->lookup_paths.runtime_control, "run.control");
         place(m->lookup_paths.persistent_control, "etc.control");
+        if (getpid() != 1)
+            keep_off_groups();
+        m->no_console_output = true;
         m->objective = MANAGER_OK;
     }
     ~ManagerInFolder() { manager_free(m); }
@@ -55,6 +59,13 @@ struct ManagerInFolder {
     }
 
 private:
+    // Units that start would make control groups on this machine. No group can have a name as long as this;
+    // in run_in_own_groups(), where the process is the first, they get theirs.
+    void keep_off_groups() {
+        free(m->cgroup_root);
+        m->cgroup_root = strdup(("/" + std::string(300, 'x')).c_str());
+    }
+
     void place(char *&path, const char *name) {
         free(path);
         path = strdup(folder.folder(name).c_str());
