@@ -85,9 +85,19 @@ int open_shareable_ns_path(const int ns_storage_socket[2], const char *path, uns
     return leave(ns_storage_socket, fd);
 }
 
+const char *namespace_type_to_string(NamespaceType type) {
+    return type >= 0 && type < _NAMESPACE_TYPE_MAX ? namespace_info[type].name : nullptr;
+}
+
+NamespaceType namespace_type_from_string(const char *name) {
+    for (int i = 0; name && i < _NAMESPACE_TYPE_MAX; i++)
+        if (streq(namespace_info[i].name, name))
+            return static_cast<NamespaceType>(i);
+    return _NAMESPACE_TYPE_INVALID;
+}
+
 bool ns_type_supported(NamespaceType type) {
-    if (type < 0 || type >= _NAMESPACE_TYPE_MAX)
-        return false;
-    const OwnedString path = strjoin("/proc/self/ns/", namespace_info[type].name);
+    const char *name = namespace_type_to_string(type);
+    const OwnedString path = name ? strjoin("/proc/self/ns/", name) : nullptr;
     return path && access(path.get(), F_OK) >= 0;
 }
