@@ -8,6 +8,7 @@
 #include "basic/users/user-identity.h"
 #include "fundamental/flags.h"
 #include "fundamental/memory-blocks.h"
+#include "fundamental/owned-bytes.h"
 #include "shared/json/json-value.h"
 
 #include <limits.h>
@@ -109,14 +110,6 @@ CV_FLAGS(UserdbFlags);
 
 constexpr uint64_t REBALANCE_WEIGHT_OFF = 0;
 constexpr uint64_t REBALANCE_WEIGHT_DEFAULT = 100;
-
-// Bytes on the heap; the second one erases them before they are freed.
-template <auto free_bytes> struct OwnedBytes {
-    Owned<void, free_bytes> data;
-    size_t size = 0;
-};
-using PlainBytes = OwnedBytes<::free>;
-using SecretBytes = OwnedBytes<erase_and_free>;
 
 // A row of objects that grows at its end.
 template <typename Item> class ItemList {
