@@ -4,18 +4,10 @@
 // opening.
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"
-#include "fundamental/flags.h"
 #include "libcorvane/cv-id128/identifier.h"
 
 #include <stddef.h>
 #include <stdint.h>
-
-enum HostSecretFlags : unsigned {
-    HOST_SECRET_GENERATE = 1u << 0, // make the file when it is missing
-    HOST_SECRET_WARN_UNENCRYPTED = 1u << 1,
-    HOST_SECRET_REFUSE_TMPFS = 1u << 2, // -ENOMEDIUM where the secret wouldn't outlive this boot
-};
-CV_FLAGS(HostSecretFlags);
 
 // What the key is made of. Every blob begins with one of these.
 constexpr cv_id128_t CREDENTIAL_KEY_HOST = CV_ID128("5a1c6a86df9d4096b1d5a65e0862f19a");
@@ -39,6 +31,4 @@ int encrypt_credential_and_warn(cv_id128_t with_key, const char *name, usec_t ti
 int decrypt_credential_and_warn(const char *validate_name, usec_t validate_timestamp, const char *tpm2_device,
                                 const char *tpm2_signature_path, const void *input, size_t input_size,
                                 void **ret, size_t *ret_size);
-// The secret that this machine keeps in a file. Both outputs may be NULL.
-int get_credential_host_secret(HostSecretFlags flags, void **ret, size_t *ret_size);
 CV_API_END
