@@ -7,7 +7,7 @@
 
 #include <syslog.h>
 
-constexpr size_t NAMESPACE_NAME_MAX = 222;
+constexpr size_t NAMESPACE_NAME_MAX = 222, FIELD_NAME_MAX = 64;
 
 constexpr NameTable<int, 8> levels{{
     {LOG_EMERG, "emerg"},
@@ -83,4 +83,16 @@ int syslog_parse_priority(const char **text, int *priority, bool with_facility) 
 bool log_namespace_name_valid(const char *name) {
     return filename_is_valid(name) && strlen(name) <= NAMESPACE_NAME_MAX &&
            only_characters(name, LETTERS DIGITS "@:-_.");
+}
+
+bool journal_field_valid(const char *name, size_t length, bool allow_protected) {
+    check(name);
+    if (length == SIZE_MAX)
+        length = strlen(name);
+    if (length == 0 || length > FIELD_NAME_MAX || is_digit(*name) || (*name == '_' && !allow_protected))
+        return false;
+    for (size_t i = 0; i < length; i++)
+        if (!is_digit(name[i]) && !(name[i] >= 'A' && name[i] <= 'Z') && name[i] != '_')
+            return false;
+    return true;
 }

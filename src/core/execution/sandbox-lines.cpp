@@ -9,8 +9,6 @@
 
 // ---- Options of the partitions of an image: root:nodev usr:noatime ----
 
-using OwnedMountOptions = Owned<MountOptions, mount_options_free_all>;
-
 static int extend_with_options(OwnedString &text, const MountOptions *options) {
     for (; options; options = options->mount_options.next) {
         if (is_empty(options->options))
@@ -23,23 +21,15 @@ static int extend_with_options(OwnedString &text, const MountOptions *options) {
     return 0;
 }
 
-static int append_options(MountOptions **head, PartitionDesignator designator, OwnedString text) {
-    MountOptions *options = TRY_NEW(allocate_zeroed<MountOptions>());
-    options->partition_designator = designator;
-    options->options = text.release();
-    list_append<&MountOptions::mount_options>(*head, options);
-    return 0;
-}
-
 // Options without a partition are for the root; those of a partition without a known name are left out.
 static int read_partition_options(const char *word, MountOptions **head) {
     OwnedString name, options;
     if (TRY(next_piece(&word, Out(name), ":")) == 0)
         return 0;
     if (TRY(next_piece(&word, Out(options), ":")) == 0)
-        return append_options(head, PARTITION_ROOT, static_cast<OwnedString &&>(name));
+        return mount_options_append(head, PARTITION_ROOT, static_cast<OwnedString &&>(name));
     const PartitionDesignator designator = partition_designator_from_string(name.get());
-    return designator < 0 ? 0 : append_options(head, designator, static_cast<OwnedString &&>(options));
+    return designator < 0 ? 0 : mount_options_append(head, designator, static_cast<OwnedString &&>(options));
 }
 
 static constexpr ExtractFlags whole_words = EXTRACT_UNQUOTE | EXTRACT_RETAIN_ESCAPE;
@@ -60,7 +50,7 @@ int read_image_options(ExecContext &c, const char *value) {
         const PartitionDesignator designator = partition_designator_from_string(name.get());
         TRY(designator);
         TRY(next_piece(&cursor, Out(options), ":"));
-        TRY(append_options(&c.root_image_options, designator, static_cast<OwnedString &&>(options)));
+        TRY(mount_options_append(&c.root_image_options, designator, static_cast<OwnedString &&>(options)));
     }
     return 0;
 }

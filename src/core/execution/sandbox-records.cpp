@@ -84,7 +84,14 @@ MountOptions *mount_options_free_all(MountOptions *options) {
     }
     return nullptr;
 }
-using OwnedMountOptions = Owned<MountOptions, mount_options_free_all>;
+
+int mount_options_append(MountOptions **head, PartitionDesignator designator, OwnedString options) {
+    MountOptions *item = TRY_NEW(allocate_zeroed<MountOptions>());
+    item->partition_designator = designator;
+    item->options = options.release();
+    list_append<&MountOptions::mount_options>(*head, item);
+    return 0;
+}
 
 static int copy_mount_options(const MountOptions *from, OwnedMountOptions &to) {
     MountOptions *last = nullptr;

@@ -4,6 +4,7 @@
 #include "basic/containers/linked-list.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
+#include "fundamental/memory-blocks.h"
 
 #include <errno.h>
 #include <stddef.h>
@@ -79,3 +80,6 @@ int mount_image_add(MountImage **m, size_t *n, const MountImage *item);
 MountImage *mount_image_free_many(MountImage *m, size_t *n);
 MountOptions *mount_options_free_all(MountOptions *options);
 CV_API_END
+
+using OwnedMountOptions = Owned<MountOptions, mount_options_free_all>;
+int mount_options_append(MountOptions **head, PartitionDesignator designator, OwnedString options);

@@ -123,6 +123,8 @@ CONFIG_PARSER(config_parse_set_credential);  // ltype 1: encrypted
 CONFIG_PARSER(config_parse_load_credential); // ltype 1: encrypted
 CONFIG_PARSER(config_parse_import_credential);
 CONFIG_PARSER(config_parse_exec_directories); // ExecDirectory
+// Adds a credential to those that a unit loads, or gives the one of that name another source.
+int hashmap_put_credential(Hashmap **h, const char *id, const char *path, bool encrypted);
 
 // Logging, labels and modes (logging-parsers)
 CONFIG_PARSER(config_parse_exec_keyring_mode);

@@ -10,8 +10,8 @@
 #include "core/units/unit-specifiers.h"
 #include "shared/config/start-conditions.h"
 #include "shared/net/address-text.h"
+#include "tests/core/settings/read-settings.h"
 #include "tests/core/settings/still-to-come.h"
-#include "tests/support/captured-output.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -21,43 +21,6 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
-
-Manager manager = {};
-
-// A unit that reads its settings from a text. They stay reachable for the leak check.
-template <typename Type> struct Loading {
-    Type *object;
-
-    explicit Loading(const char *name = nullptr) {
-        manager.prefix[EXEC_DIRECTORY_RUNTIME] = const_cast<char *>("/run");
-        const std::string plain = "a."s + unit_type_to_string(Type::unit_type);
-        hashmap_remove(manager.units, name ? name : plain.c_str()); // of an earlier test
-        Unit *u = nullptr;
-        EXPECT_EQ(unit_new_for_name(&manager, sizeof(Type), name ? name : plain.c_str(), &u), 0);
-        object = as<Type>(u);
-    }
-    Type *operator->() const { return object; }
-
-    // What was logged about the lines, and "!" when they keep the unit from starting.
-    std::string operator()(std::string text) const {
-        const std::string file = "["s + UNIT_VTABLE(&object->meta)->private_section + "]\n" + text + "\n";
-        return read(file);
-    }
-    std::string read(std::string text) const {
-        int r = 0;
-        const std::string messages = errors_of([&] {
-            FILE *f = fmemopen(text.data(), text.size(), "r");
-            r = config_parse(object->meta.id, "f", f, UNIT_VTABLE(&object->meta)->sections,
-                             config_item_perf_lookup, perf_table(load_fragment_gperf_lookup),
-                             ConfigParseFlags{}, &object->meta, nullptr);
-            fclose(f);
-        });
-        EXPECT_TRUE(r >= 0 || r == -ENOEXEC) << r;
-        return (r < 0 ? "!" : "") + messages;
-    }
-};
-
-std::string joined(char **list) { return strv_join(list, "|").get(); }
 
 // "2:/bin/sh foo|-c": flags, path and arguments.
 std::string commands(const ExecCommand *list) {
