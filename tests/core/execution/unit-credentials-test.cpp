@@ -1,7 +1,9 @@
 #include "core/execution/unit-credentials.h"
 
 #include "basic/files/mount-ids.h"
+#include "basic/text/binary-text.h"
 #include "core/manager/manager.h"
+#include "shared/security/encrypted-credentials.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
@@ -43,9 +45,10 @@ struct UnitWithCredentials {
     }
     ~UnitWithCredentials() { exec_context_done(&context); }
 
-    void set(const char *id, const std::string &text) {
+    void set(const char *id, const std::string &text, bool encrypted = false) {
         auto *record = static_cast<ExecSetCredential *>(calloc(1, sizeof(ExecSetCredential)));
-        *record = {strdup(id), false, memcpy(malloc(text.size() + 1), text.data(), text.size()), text.size()};
+        *record = {strdup(id), encrypted, memcpy(malloc(text.size() + 1), text.data(), text.size()),
+                   text.size()};
         ASSERT_GT(
             hashmap_ensure_put(&context.set_credentials, &exec_set_credential_hash_ops, record->id, record),
             0);
@@ -216,5 +219,40 @@ TEST(UnitCredentials, RefuseWhatIsMissingOrTooLarge) {
         nothing.load("nowhere", "nowhere");
         EXPECT_EQ(nothing.set_up(), 0);
         EXPECT_FALSE(std::filesystem::exists(nothing.directory()));
+    });
+}
+
+static std::string sealed(const char *name, const std::string &text) {
+    void *blob = nullptr;
+    size_t size = 0;
+    EXPECT_EQ(encrypt_credential_and_warn(CREDENTIAL_KEY_HOST, name, USEC_INFINITY, USEC_INFINITY, nullptr, 0,
+                                          nullptr, 0, text.data(), text.size(), &blob, &size),
+              0);
+    const std::string result(static_cast<char *>(blob), size);
+    free(blob);
+    return result;
+}
+
+TEST(UnitCredentials, AreDecryptedUnderTheirOwnNameOnly) {
+    on_a_machine([] {
+        setenv("CORVANE_CREDENTIAL_SECRET", "/run/secret/of-host", 1);
+        const std::string blob = sealed("stored", "from the store");
+        char *text = nullptr;
+        ASSERT_GT(base64mem_full(blob.data(), blob.size(), 70, &text), 0);
+        write_text("/etc/credstore.encrypted/stored", text);
+        free(text);
+
+        UnitWithCredentials u;
+        u.import("sto*");
+        u.set("given", sealed("given", "in the unit"), true);
+        EXPECT_TRUE(exec_context_has_encrypted_credentials(&u.context));
+        EXPECT_EQ(u.set_up(), 0);
+        EXPECT_EQ(u.files(), (Files{{"stored", "from the store"}, {"given", "in the unit"}}));
+
+        UnitWithCredentials other("/run/other");
+        std::filesystem::create_directories("/run/other");
+        other.set("taken", sealed("given", "in the unit"), true);
+        EXPECT_EQ(other.set_up(), -EPROTO);
+        EXPECT_EQ(other.files(), Files{});
     });
 }
