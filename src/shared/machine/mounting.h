@@ -28,3 +28,9 @@ int make_mount_point_inode_from_path(const char *source, const char *dest, mode_
 int mode_to_inaccessible_node(const char *runtime_dir, mode_t mode, char **ret);
 int trigger_automount_at(int dir_fd, const char *path);
 CV_API_END
+
+// A link at the end of the target isn't followed.
+inline int mount_nofollow_verbose(int error_log_level, const char *what, const char *where, const char *type,
+                                  unsigned long flags, const char *options) {
+    return mount_verbose_full(error_log_level, what, where, type, flags, options, false);
+}
