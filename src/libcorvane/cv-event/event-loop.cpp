@@ -245,14 +245,14 @@ int event_source_online(cv_event_source *s, int enabled, bool ratelimited) {
     if (s->enabled == CV_EVENT_OFF && enabled != CV_EVENT_OFF && !stays_pending(s))
         TRY(source_set_pending(s, false));
     if (enabled == CV_EVENT_OFF || ratelimited) {
-        s->enabled = enabled & 7;
+        s->enabled = static_cast<int8_t>(enabled);
         s->ratelimited = ratelimited;
         event_source_time_prioq_reshuffle(s);
         return 0;
     }
     if (source_kind(s).go_online)
         TRY(source_kind(s).go_online(s, enabled));
-    s->enabled = enabled & 7;
+    s->enabled = static_cast<int8_t>(enabled);
     s->ratelimited = ratelimited;
     resort_after_change(s);
     return 1;
@@ -263,10 +263,10 @@ int event_source_offline(cv_event_source *s, int enabled, bool ratelimited) {
     const bool was_online = event_source_is_online(s);
     const bool forgets = s->enabled != CV_EVENT_OFF && enabled == CV_EVENT_OFF && !stays_pending(s);
     if (EVENT_SOURCE_IS_TIME(s->type)) // takes its place among the timers at once, not first that of one that waits
-        s->enabled = enabled & 7;
+        s->enabled = static_cast<int8_t>(enabled);
     if (forgets)
         TRY(source_set_pending(s, false));
-    s->enabled = enabled & 7;
+    s->enabled = static_cast<int8_t>(enabled);
     s->ratelimited = ratelimited;
     if (source_kind(s).go_offline)
         source_kind(s).go_offline(s, was_online);
@@ -384,7 +384,7 @@ int switch_watched_source(cv_event_source *s, int enabled) {
         // The kernel tells of a one-shot descriptor only once, until it is asked again.
         if (enabled == CV_EVENT_ON && event_source_is_online(s) && s->wakeup == WAKEUP_EVENT_SOURCE)
             TRY(source_kind(s).go_online(s, enabled));
-        s->enabled = enabled & 7;
+        s->enabled = static_cast<int8_t>(enabled);
         return 0;
     } else {
         TRY(event_source_online(s, enabled, s->ratelimited));

@@ -105,9 +105,8 @@ struct cv_event_source {
     uint32_t n_ref;
     unsigned pending_index;
     EventSourceType type;
-    signed enabled : 3;
-    bool pending : 1;
-    bool dispatching : 1;
+    int8_t enabled;
+    bool pending, dispatching;
     bool floating : 1;
     bool exit_on_failure : 1;
     bool ratelimited : 1;
@@ -174,6 +173,7 @@ struct PressureSource : cv_event_source {
 struct Urgency {
     int64_t priority;
     uint64_t iteration;
+    bool operator==(const Urgency &other) const = default;
     bool operator<(const Urgency &other) const {
         return priority != other.priority ? priority < other.priority : iteration < other.iteration;
     }
@@ -261,8 +261,6 @@ inline cv_event *event_resolve(cv_event *e) { return e == CV_EVENT_DEFAULT ? def
 inline bool event_origin_changed(const cv_event *e) {
     return e && e->origin_id != (event_origin_seed ^ static_cast<uint64_t>(getpid_inline()));
 }
-// Some other thread's default loop.
-inline bool event_of_other_thread(const cv_event *e) { return e->default_slot && e->default_slot != &default_event; }
 #define check_loop(e)                                  \
     check_return(e, -EINVAL);                          \
     check_return((e = event_resolve(e)), -ENOPKG)
@@ -299,26 +297,26 @@ int generic_exit_callback(cv_event_source *s, void *userdata);
 using NewSource = Owned<cv_event_source, source_free>;
 int hand_over(NewSource &source, cv_event_source **ret);
 
-inline void event_source_sort_pending(cv_event_source *s) {
+[[gnu::always_inline]] inline void event_source_sort_pending(cv_event_source *s) {
     if (event_source_is_online(s))
         s->event->pending.sort(s, {s->priority, s->pending_iteration});
     else
         s->event->pending.rest(s);
 }
 
-inline void event_source_pp_prioq_reshuffle(cv_event_source *s) {
+[[gnu::always_inline]] inline void event_source_pp_prioq_reshuffle(cv_event_source *s) {
     if (s->pending)
         event_source_sort_pending(s);
     if (s->prepare)
         prioq_reshuffle(s->event->prepare, s, &s->prepare_index);
 }
 // For a source of a loop that isn't finished.
-inline int source_switch(cv_event_source *s, int enabled) {
+[[gnu::always_inline]] inline int source_switch(cv_event_source *s, int enabled) {
     if (s->enabled == enabled)
         return 0;
     if (s->type != SOURCE_DEFER)
         return switch_watched_source(s, enabled);
-    s->enabled = enabled & 7; // it stays pending, and neither the kernel nor a clock knows of it
+    s->enabled = static_cast<int8_t>(enabled); // it stays pending, and neither the kernel nor a clock knows of it
     event_source_pp_prioq_reshuffle(s);
     return 0;
 }

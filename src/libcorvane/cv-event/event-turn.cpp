@@ -55,13 +55,9 @@ int source_set_pending(cv_event_source *s, bool pending) {
     return 1;
 }
 
-static cv_event_source *event_next_pending(const cv_event *e) {
-    const auto *first = e->pending.first();
-    return first ? first->item : nullptr;
-}
+static cv_event_source *event_next_pending(const cv_event *e) { return e->pending.first_item(); }
 
-// What follows from the result of one of a source's callbacks. The source may be gone afterwards.
-static void callback_returned(cv_event *e, cv_event_source *s, int r, const char *format) {
+[[gnu::noinline]] static void callback_failed_or_freed(cv_event *e, cv_event_source *s, int r, const char *format) {
     if (r < 0) {
         log_debug_errno(r, format, source_name(s), source_type_name(s->type),
                         s->exit_on_failure ? "exiting" : "disabling");
@@ -72,6 +68,12 @@ static void callback_returned(cv_event *e, cv_event_source *s, int r, const char
         source_free(s);
     else if (r < 0)
         check(cv_event_source_set_enabled(s, CV_EVENT_OFF) >= 0);
+}
+
+// What follows from the result of one of a source's callbacks. The source may be gone afterwards.
+static void callback_returned(cv_event *e, cv_event_source *s, int r, const char *format) {
+    if (r < 0 || s->n_ref == 0) [[unlikely]]
+        callback_failed_or_freed(e, s, r, format);
 }
 
 static int event_source_enter_ratelimited(cv_event_source *s) {
@@ -131,11 +133,12 @@ int event_source_leave_ratelimit(cv_event_source *s, bool run_callback) {
     return 1;
 }
 
-static int event_prepare_sources(cv_event *e) {
+static void event_prepare_sources(cv_event *e) {
+    e->state = CV_EVENT_PREPARING;
     for (;;) {
         auto *s = prioq_peek<cv_event_source>(e->prepare);
         if (!s || s->prepare_iteration == e->iteration || !event_source_is_online(s))
-            return 0;
+            break;
         s->prepare_iteration = e->iteration;
         prioq_reshuffle(e->prepare, s, &s->prepare_index);
         s->dispatching = true;
@@ -143,6 +146,7 @@ static int event_prepare_sources(cv_event *e) {
         s->dispatching = false;
         callback_returned(e, s, r, "Prepare callback of event source %s (type %s) returned error, %s: %m");
     }
+    e->state = CV_EVENT_INITIAL;
 }
 
 static int arm_clocks(cv_event *e) {
@@ -162,7 +166,7 @@ static uint64_t present_tick() {
 // What comes in now can't run before the next pending source when none is more urgent than that one: it found its place
 // in an earlier or in this turn. Then the kernel needn't be asked in every turn, only in each tick, so that the loop's
 // time goes on.
-static bool next_is_certain(const cv_event *e) {
+[[gnu::always_inline]] static inline bool next_is_certain(const cv_event *e) {
     const cv_event_source *next = event_next_pending(e);
     return next && next->priority <= e->most_urgent && !e->need_process_child && !event_has_buffered_inotify(e) &&
            present_tick() == e->tick_of_wait;
@@ -330,17 +334,24 @@ int cv_event_wait(cv_event *e, uint64_t timeout_usec) {
     return wait_turn(e, timeout_usec);
 }
 
-static int prepare_turn(cv_event *e) {
+// Finding a thread's variable takes a call. In line, the compiler would make it for loops that are nobody's default too.
+[[gnu::noinline]] static bool is_slot_of_this_thread(cv_event **slot) { return slot == &default_event; }
+
+static int get_ready_to_sleep(cv_event *e) {
+    TRY(arm_clocks(e));
+    e->state = CV_EVENT_ARMED;
+    return 0;
+}
+
+// A turn of deferred work takes so little that calls between its steps would show: they are made in line, and what few
+// turns need has functions of its own.
+[[gnu::always_inline]] static inline int prepare_turn(cv_event *e) {
     // One question for each turn is enough.
-    check_return(!event_of_other_thread(e), -EREMOTEIO);
+    check_return(!e->default_slot || is_slot_of_this_thread(e->default_slot), -EREMOTEIO);
     if (!e->exit_requested) {
         e->iteration++;
-        if (e->prepare) {
-            e->state = CV_EVENT_PREPARING;
-            const int r = event_prepare_sources(e);
-            e->state = CV_EVENT_INITIAL;
-            TRY(r);
-        }
+        if (e->prepare)
+            event_prepare_sources(e);
         if (e->pressure_to_write)
             TRY(process_memory_pressure_writes(e));
         if (e->inodes_to_close)
@@ -349,20 +360,13 @@ static int prepare_turn(cv_event *e) {
             e->state = CV_EVENT_PENDING;
             return 1;
         }
-        if (!event_next_pending(e) && !e->need_process_child && !event_has_buffered_inotify(e)) {
-            TRY(arm_clocks(e));
-            e->state = CV_EVENT_ARMED;
-            return 0;
-        }
+        if (!event_next_pending(e) && !e->need_process_child && !event_has_buffered_inotify(e))
+            return get_ready_to_sleep(e);
     }
 
     // Something waits already: see without delay what else has come in, which may be more urgent.
     const int r = wait_turn(e, 0);
-    if (r == 0) {
-        TRY(arm_clocks(e));
-        e->state = CV_EVENT_ARMED;
-    }
-    return r;
+    return r == 0 ? get_ready_to_sleep(e) : r;
 }
 
 int cv_event_prepare(cv_event *e) {
@@ -374,19 +378,29 @@ int cv_event_prepare(cv_event *e) {
     return prepare_turn(e);
 }
 
-static int source_dispatch(cv_event *e, cv_event_source *s) {
+static int wake_post_sources(cv_event *e) {
+    for (auto *post : values<cv_event_source>(e->post_sources))
+        if (event_source_is_online(post))
+            TRY(source_set_pending(post, true));
+    return 0;
+}
+
+// What came in is handed over now. Deferred work and that of the exit needn't come in, and stay as they are.
+static int stop_pending(cv_event_source *s) {
+    if (EVENT_SOURCE_IS_TIME(s->type) && s->enabled == CV_EVENT_ONESHOT)
+        return switch_watched_source(s, CV_EVENT_OFF); // one move among the timers instead of two
+    return source_set_pending(s, false);
+}
+
+[[gnu::always_inline]] static inline int source_dispatch(cv_event *e, cv_event_source *s) {
     if (s->rate_limit.interval > 0 && !ratelimit_below(&s->rate_limit)) {
         TRY(event_source_enter_ratelimited(s));
         return 1;
     }
-    if (EVENT_SOURCE_IS_TIME(s->type) && s->enabled == CV_EVENT_ONESHOT)
-        TRY(source_switch(s, CV_EVENT_OFF)); // one move among the timers instead of two
-    else if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
-        TRY(source_set_pending(s, false));
+    if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
+        TRY(stop_pending(s));
     if (e->post_sources && s->type != SOURCE_POST)
-        for (auto *post : values<cv_event_source>(e->post_sources))
-            if (event_source_is_online(post))
-                TRY(source_set_pending(post, true));
+        TRY(wake_post_sources(e));
 
     int r = 0;
     if (s->type == SOURCE_MEMORY_PRESSURE) {
@@ -407,29 +421,29 @@ static int source_dispatch(cv_event *e, cv_event_source *s) {
     return 1;
 }
 
-static int dispatch_in_state(cv_event *e, cv_event_source *s, int state) {
-    e->state = state;
+static int dispatch_exit(cv_event *e) {
+    auto *s = prioq_peek<cv_event_source>(e->exit);
+    if (!s || !event_source_is_online(s)) {
+        e->state = CV_EVENT_FINISHED;
+        return 0;
+    }
+    e->iteration++;
+    e->state = CV_EVENT_EXITING;
     const int r = source_dispatch(e, s);
     e->state = CV_EVENT_INITIAL;
     return r;
 }
 
-static int dispatch_turn(cv_event *e) {
-    if (e->exit_requested) {
-        auto *s = prioq_peek<cv_event_source>(e->exit);
-        if (!s || !event_source_is_online(s)) {
-            e->state = CV_EVENT_FINISHED;
-            return 0;
-        }
-        e->iteration++;
-        return dispatch_in_state(e, s, CV_EVENT_EXITING);
+[[gnu::always_inline]] static inline int dispatch_turn(cv_event *e) {
+    if (e->exit_requested)
+        return dispatch_exit(e);
+    int r = 1;
+    if (cv_event_source *s = event_next_pending(e)) {
+        e->state = CV_EVENT_RUNNING;
+        r = source_dispatch(e, s);
     }
-    cv_event_source *s = event_next_pending(e);
-    if (!s) {
-        e->state = CV_EVENT_INITIAL;
-        return 1;
-    }
-    return dispatch_in_state(e, s, CV_EVENT_RUNNING);
+    e->state = CV_EVENT_INITIAL;
+    return r;
 }
 
 int cv_event_dispatch(cv_event *e) {

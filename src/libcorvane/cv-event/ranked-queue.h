@@ -15,6 +15,7 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
     size_t active, count, room;
 
     const Entry *first() const { return active > 0 ? entries : nullptr; }
+    Item *first_item() const { return active > 0 ? entries->item : nullptr; }
 
     // The item rests until it gets a rank.
     int put(Item *item) {
@@ -44,7 +45,9 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
         if (i >= active)
             return;
         const Entry &last = entries[--active];
-        if (i != active)
+        if (last.rank == entries[i].rank) // as is common; the last itself just stays
+            lay(i, last.item);
+        else
             replace(i, last.rank, last.item);
         lay(active, item);
     }
@@ -58,7 +61,7 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
     }
 
 private:
-    void lay(size_t i, Item *item) { // to rest
+    void lay(size_t i, Item *item) { // to rest, or where the rank is right already
         entries[i].item = item;
         item->*place = static_cast<unsigned>(i);
     }
