@@ -128,7 +128,7 @@ void exec_context_init(ExecContext *c) {
     c->private_mounts = c->memory_ksm = -1;
     c->personality = 0xffffffffUL;
     c->restrict_namespaces = ULONG_MAX;
-    c->syscall_errno = SYSTEM_CALL_KILLS;
+    c->syscall_errno = SECCOMP_ERRNO_KILL;
     c->timeout_clean_usec = USEC_INFINITY;
     for (ExecDirectory &d : c->directories)
         d.mode = DIRECTORY_MODE;

@@ -1,11 +1,10 @@
 #include "shared/security/system-call-names.h"
 
-#include "basic/libraries/optional-library.h"
-#include "basic/log/log.h"
 #include "fundamental/check.h"
 #include "fundamental/text-basics.h"
 
 #include <errno.h>
+#include <seccomp.h>
 
 struct Architecture {
     const char *name;
@@ -38,10 +37,4 @@ int seccomp_arch_from_string(const char *name, uint32_t *ret) {
     return -EINVAL;
 }
 
-char *system_call_name(int number) {
-    static void *library;
-    static char *(*resolve)(uint32_t architecture, int number);
-    const int r = dlopen_many_sym_or_warn_sentinel(&library, "libseccomp.so.2", LOG_DEBUG, &resolve,
-                                                   "seccomp_syscall_resolve_num_arch", nullptr);
-    return r < 0 ? nullptr : resolve(0, number);
-}
+char *system_call_name(int number) { return seccomp_syscall_resolve_num_arch(SCMP_ARCH_NATIVE, number); }

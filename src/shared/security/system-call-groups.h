@@ -1,0 +1,48 @@
+#pragma once
+// Groups of system calls by what they are for: settings name "@clock" in place of everything that sets a
+// clock.
+#include "fundamental/api.h"
+
+enum SyscallFilterSetIndex {
+    SYSCALL_FILTER_SET_DEFAULT,
+    SYSCALL_FILTER_SET_AIO,
+    SYSCALL_FILTER_SET_BASIC_IO,
+    SYSCALL_FILTER_SET_CHOWN,
+    SYSCALL_FILTER_SET_CLOCK,
+    SYSCALL_FILTER_SET_CPU_EMULATION,
+    SYSCALL_FILTER_SET_DEBUG,
+    SYSCALL_FILTER_SET_FILE_SYSTEM,
+    SYSCALL_FILTER_SET_IO_EVENT,
+    SYSCALL_FILTER_SET_IPC,
+    SYSCALL_FILTER_SET_KEYRING,
+    SYSCALL_FILTER_SET_MEMLOCK,
+    SYSCALL_FILTER_SET_MODULE,
+    SYSCALL_FILTER_SET_MOUNT,
+    SYSCALL_FILTER_SET_NETWORK_IO,
+    SYSCALL_FILTER_SET_OBSOLETE,
+    SYSCALL_FILTER_SET_PKEY,
+    SYSCALL_FILTER_SET_PRIVILEGED,
+    SYSCALL_FILTER_SET_PROCESS,
+    SYSCALL_FILTER_SET_RAW_IO,
+    SYSCALL_FILTER_SET_REBOOT,
+    SYSCALL_FILTER_SET_RESOURCES,
+    SYSCALL_FILTER_SET_SANDBOX,
+    SYSCALL_FILTER_SET_SETUID,
+    SYSCALL_FILTER_SET_SIGNAL,
+    SYSCALL_FILTER_SET_SWAP,
+    SYSCALL_FILTER_SET_SYNC,
+    SYSCALL_FILTER_SET_SYSTEM_SERVICE,
+    SYSCALL_FILTER_SET_TIMER,
+    SYSCALL_FILTER_SET_KNOWN,
+    _SYSCALL_FILTER_SET_MAX,
+};
+
+struct SyscallFilterSet {
+    const char *name, *help;
+    const char *value; // packed list of calls and of other groups
+};
+
+CV_API_BEGIN
+extern const SyscallFilterSet syscall_filter_sets[_SYSCALL_FILTER_SET_MAX];
+const SyscallFilterSet *syscall_filter_set_find(const char *name); // NULL when there is none
+CV_API_END
