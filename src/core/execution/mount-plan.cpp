@@ -80,7 +80,6 @@ void mount_entry_path_debug_string(const char *root, const MountEntry *m, char *
         return;
     const char *path = mount_entry_path(m);
     const char *inside = root ? path_startswith_full(path, root, PATH_STARTSWITH_KEEP_SLASH) : nullptr;
-    free(*error_path);
     *error_path = strdup(inside ?: path);
 }
 

@@ -22,11 +22,10 @@ TEST(MountPlan, APathRemembersTheOneBefore) {
     EXPECT_STREQ(mount_entry_unprefixed_path(&m), "/etc");
     mount_entry_consume_prefix(&m, strdup("/root/usr/etc"));
     EXPECT_STREQ(mount_entry_unprefixed_path(&m), "/root/etc");
-    char *text = nullptr;
-    mount_entry_path_debug_string("/root", &m, &text);
-    EXPECT_STREQ(text, "/usr/etc");
-    mount_entry_path_debug_string("/roo", &m, &text);
-    EXPECT_STREQ(text, "/root/usr/etc");
-    free(text);
+    OwnedString text;
+    mount_entry_path_debug_string("/root", &m, Out(text));
+    EXPECT_STREQ(text.get(), "/usr/etc");
+    mount_entry_path_debug_string("/roo", &m, Out(text));
+    EXPECT_STREQ(text.get(), "/root/usr/etc");
     mount_entry_done(&m);
 }
