@@ -103,6 +103,7 @@ static int sha256_hash_host_and_tpm2_key(const SecretBytes &host_key, const Secr
             return log_error_errno(synthetic_errno(EINVAL), message ": %s", openssl_last_error().text);      \
     } while (false)
 
+static bool is_null_key(const KeyType &type) { return !type.host && !type.tpm2; }
 static bool is_automatic(cv_id128_t key) {
     return cv_id128_in_set(key, CREDENTIAL_KEY_AUTO, CREDENTIAL_KEY_AUTO_INITRD);
 }
@@ -121,6 +122,13 @@ static int host_secret_for_sealing(cv_id128_t with_key, SecretBytes &ret) {
         return 0;
     }
     return r < 0 ? log_error_errno(r, "Failed to determine local credential host secret: %m") : 1;
+}
+
+// Asked before anything else of the chip's: most machines have neither its libraries nor its files.
+static int require_chip_libraries() {
+    if (tpm2_support() & TPM2_SUPPORT_LIBRARIES)
+        return 0;
+    return log_error_errno(synthetic_errno(EOPNOTSUPP), "TPM2 support not installed: %m");
 }
 
 static bool chip_wanted(cv_id128_t with_key) {
@@ -218,26 +226,27 @@ static unsigned char *put_part(unsigned char *position, const Part &part, const 
     return position + part_size<Part>(data_size + more_size);
 }
 
-int encrypt_credential_and_warn(cv_id128_t with_key, const char *name, usec_t timestamp, usec_t not_after,
-                                const char *tpm2_device, uint32_t tpm2_hash_pcr_mask,
-                                const char *tpm2_pubkey_path, uint32_t tpm2_pubkey_pcr_mask,
-                                const void *input, size_t input_size, void **ret, size_t *ret_size) {
-    check(input || input_size == 0);
-    check(ret && ret_size);
-    if (!is_automatic(with_key) && !find_key_type(with_key)) {
-        const uint8_t *b = with_key.bytes;
-        return log_error_errno(
-            synthetic_errno(EINVAL),
-            "Invalid key type: %02x%02x%02x%02x%02x%02x%02x%02x%02x%02x%02x%02x%02x%02x%02x%02x", b[0], b[1],
-            b[2], b[3], b[4], b[5], b[6], b[7], b[8], b[9], b[10], b[11], b[12], b[13], b[14], b[15]);
-    }
+namespace {
+
+// What a blob carries.
+struct Contents {
+    const char *name;
+    usec_t timestamp, not_after;
+    const void *data;
+    size_t size;
+};
+
+} // namespace
+
+static int check_contents(const Contents &contents) {
+    const auto &[name, timestamp, not_after, data, size] = contents;
     if (name && !credential_name_valid(name))
         return log_error_errno(synthetic_errno(EINVAL), "Invalid credential name: %s", name);
     if (timestamp != USEC_INFINITY && not_after != USEC_INFINITY && not_after < timestamp)
         return log_error_errno(synthetic_errno(EINVAL),
                                "Credential is invalidated before it is valid (%lu < %lu).", not_after,
                                timestamp);
-    if (input_size > INPUT_SIZE_MAX)
+    if (size > INPUT_SIZE_MAX)
         return log_error_errno(synthetic_errno(E2BIG), "Credential is too big to be encrypted.");
     if (name)
         log_debug("Including credential name '%s' in encrypted credential.", name);
@@ -246,28 +255,56 @@ int encrypt_credential_and_warn(cv_id128_t with_key, const char *name, usec_t ti
     if (not_after != USEC_INFINITY)
         log_debug("Including not-after timestamp '%s' in encrypted credential.",
                   timestamp_text(not_after).text);
+    return 0;
+}
 
-    SecretBytes host;
-    TRY(host_secret_for_sealing(with_key, host));
-    SealedKey sealed;
-    if (chip_wanted(with_key)) {
-        TRY(load_public_key(with_key, tpm2_pubkey_path, tpm2_pubkey_pcr_mask, sealed.public_key));
-        TRY(seal_key(with_key, tpm2_device, tpm2_hash_pcr_mask, tpm2_pubkey_pcr_mask, sealed));
-    }
-    const KeyType *type = settle_key_type(with_key, host, sealed);
-    if (!type->host && !type->tpm2) {
-        if (cv_id128_equal(with_key, CREDENTIAL_KEY_AUTO))
-            return log_error_errno(synthetic_errno(ENOTRECOVERABLE),
-                                   "TPM2 not available and host key located on temporary file system, no "
-                                   "encryption key available.");
-        log_warning(
-            "Using a null key for encryption and signing. Confidentiality or authenticity will not be "
-            "provided.");
-    }
+// Encrypts metadata and data behind the readable beginning, which the tag covers as well, and moves the end
+// on.
+static int encrypt_contents(const EVP_CIPHER *cipher, const unsigned char key[KEY_SIZE],
+                            const unsigned char *iv, const Contents &contents, const unsigned char *blob,
+                            unsigned char *&end) {
+    const OwnedCipherContext context(EVP_CIPHER_CTX_new());
+    if (!context)
+        return log_error_errno(synthetic_errno(ENOMEM), "Failed to allocate encryption object: %s",
+                               openssl_last_error().text);
+    int written;
+    TRY_CIPHER(EVP_EncryptInit_ex(context.get(), cipher, nullptr, key, iv),
+               "Failed to initialize encryption context");
+    TRY_CIPHER(EVP_EncryptUpdate(context.get(), nullptr, &written, blob, static_cast<int>(end - blob)),
+               "Failed to write AAD data");
 
+    // The metadata is encrypted where it stands.
+    const size_t name_size = contents.name ? strlen(contents.name) : 0;
+    put_part(end,
+             Metadata{.timestamp = contents.timestamp,
+                      .not_after = contents.not_after,
+                      .name_size = static_cast<uint32_t>(name_size)},
+             contents.name, name_size);
+    TRY_CIPHER(EVP_EncryptUpdate(context.get(), end, &written, end,
+                                 static_cast<int>(part_size<Metadata>(name_size))),
+               "Failed to encrypt metadata header");
+    end += written;
+    if (contents.size > 0) {
+        TRY_CIPHER(EVP_EncryptUpdate(context.get(), end, &written,
+                                     static_cast<const unsigned char *>(contents.data),
+                                     static_cast<int>(contents.size)),
+                   "Failed to encrypt data");
+        end += written;
+    }
+    TRY_CIPHER(EVP_EncryptFinal_ex(context.get(), end, &written), "Failed to finalize data encryption");
+    end += written;
+    TRY_CIPHER(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_GET_TAG, TAG_SIZE, end), "Failed to get tag");
+    end += TAG_SIZE;
+    return 0;
+}
+
+static int write_blob(const KeyType &type, const SecretBytes &host, const SealedKey &sealed,
+                      uint32_t hash_pcr_mask, uint32_t pubkey_pcr_mask, const Contents &contents, void **ret,
+                      size_t *ret_size) {
     unsigned char key[KEY_SIZE];
     const OnExit erase([&] { explicit_bzero(key, sizeof key); });
     TRY(sha256_hash_host_and_tpm2_key(host, sealed.secret, key));
+
     const EVP_CIPHER *cipher = EVP_aes_256_gcm();
     const size_t block_size = static_cast<size_t>(EVP_CIPHER_get_block_size(cipher)),
                  iv_size = static_cast<size_t>(EVP_CIPHER_get_iv_length(cipher));
@@ -278,73 +315,73 @@ int encrypt_credential_and_warn(cv_id128_t with_key, const char *name, usec_t ti
     if (random < 0)
         return log_error_errno(random, "Failed to acquired randomized IV: %m");
 
-    const size_t name_size = name ? strlen(name) : 0;
     OwnedBlock<unsigned char> blob(allocate_zeroed<unsigned char>(
         part_size<BlobHeader>(iv_size) + part_size<Tpm2Part>(sealed.blob.size + sealed.policy.size) +
-        part_size<PublicKeyPart>(sealed.public_key.size) + part_size<Metadata>(name_size) + input_size +
-        2 * block_size + TAG_SIZE));
+        part_size<PublicKeyPart>(sealed.public_key.size) + part_size<Metadata>(NAME_SIZE_MAX) +
+        contents.size + 2 * block_size + TAG_SIZE));
     if (!blob)
         return log_oom();
     unsigned char *end = put_part(blob.get(),
-                                  BlobHeader{.key_type = type->id,
+                                  BlobHeader{.key_type = type.id,
                                              .key_size = KEY_SIZE,
                                              .block_size = static_cast<uint32_t>(block_size),
                                              .iv_size = static_cast<uint32_t>(iv_size),
                                              .tag_size = TAG_SIZE},
                                   iv, iv_size);
-    if (type->tpm2)
+    if (type.tpm2)
         end = put_part(end,
-                       Tpm2Part{.pcr_mask = tpm2_hash_pcr_mask,
+                       Tpm2Part{.pcr_mask = hash_pcr_mask,
                                 .pcr_bank = sealed.pcr_bank,
                                 .primary_alg = sealed.primary_alg,
                                 .blob_size = static_cast<uint32_t>(sealed.blob.size),
                                 .policy_hash_size = sealed.policy.size},
                        sealed.blob.data.get(), sealed.blob.size, sealed.policy.buffer, sealed.policy.size);
-    if (type->public_key)
-        end = put_part(end,
-                       PublicKeyPart{.pcr_mask = tpm2_pubkey_pcr_mask,
-                                     .size = static_cast<uint32_t>(sealed.public_key.size)},
-                       sealed.public_key.data.get(), sealed.public_key.size);
+    if (type.public_key)
+        end = put_part(
+            end,
+            PublicKeyPart{.pcr_mask = pubkey_pcr_mask, .size = static_cast<uint32_t>(sealed.public_key.size)},
+            sealed.public_key.data.get(), sealed.public_key.size);
+    TRY(encrypt_contents(cipher, key, iv, contents, blob.get(), end));
 
-    const OwnedCipherContext context(EVP_CIPHER_CTX_new());
-    if (!context)
-        return log_error_errno(synthetic_errno(ENOMEM), "Failed to allocate encryption object: %s",
-                               openssl_last_error().text);
-    int written;
-    TRY_CIPHER(EVP_EncryptInit_ex(context.get(), cipher, nullptr, key, iv),
-               "Failed to initialize encryption context");
-    TRY_CIPHER(
-        EVP_EncryptUpdate(context.get(), nullptr, &written, blob.get(), static_cast<int>(end - blob.get())),
-        "Failed to write AAD data");
-    // The metadata is encrypted where it stands.
-    put_part(end,
-             Metadata{.timestamp = timestamp,
-                      .not_after = not_after,
-                      .name_size = static_cast<uint32_t>(name_size)},
-             name, name_size);
-    TRY_CIPHER(EVP_EncryptUpdate(context.get(), end, &written, end,
-                                 static_cast<int>(part_size<Metadata>(name_size))),
-               "Failed to encrypt metadata header");
-    end += written;
-    if (input_size > 0) {
-        TRY_CIPHER(EVP_EncryptUpdate(context.get(), end, &written, static_cast<const unsigned char *>(input),
-                                     static_cast<int>(input_size)),
-                   "Failed to encrypt data");
-        end += written;
+    *ret_size = static_cast<size_t>(end - blob.get());
+    *ret = blob.release();
+    return 0;
+}
+
+int encrypt_credential_and_warn(cv_id128_t with_key, const char *name, usec_t timestamp, usec_t not_after,
+                                const char *tpm2_device, uint32_t tpm2_hash_pcr_mask,
+                                const char *tpm2_pubkey_path, uint32_t tpm2_pubkey_pcr_mask,
+                                const void *input, size_t input_size, void **ret, size_t *ret_size) {
+    check(input || input_size == 0);
+    check(ret && ret_size);
+    if (!is_automatic(with_key) && !find_key_type(with_key))
+        return log_error_errno(synthetic_errno(EINVAL), "Invalid key type: %s", id128_text(with_key).text);
+    const Contents contents = {name, timestamp, not_after, input, input_size};
+    TRY(check_contents(contents));
+
+    SecretBytes host;
+    TRY(host_secret_for_sealing(with_key, host));
+    SealedKey sealed;
+    if (chip_wanted(with_key)) {
+        TRY(require_chip_libraries());
+        TRY(load_public_key(with_key, tpm2_pubkey_path, tpm2_pubkey_pcr_mask, sealed.public_key));
+        TRY(seal_key(with_key, tpm2_device, tpm2_hash_pcr_mask, tpm2_pubkey_pcr_mask, sealed));
     }
-    TRY_CIPHER(EVP_EncryptFinal_ex(context.get(), end, &written), "Failed to finalize data encryption");
-    end += written;
-    TRY_CIPHER(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_GET_TAG, TAG_SIZE, end), "Failed to get tag");
-    end += TAG_SIZE;
-
-    const size_t blob_size = static_cast<size_t>(end - blob.get());
+    const KeyType *type = settle_key_type(with_key, host, sealed);
+    if (is_null_key(*type)) {
+        if (cv_id128_equal(with_key, CREDENTIAL_KEY_AUTO))
+            return log_error_errno(synthetic_errno(ENOTRECOVERABLE),
+                                   "TPM2 not available and host key located on temporary file system, no "
+                                   "encryption key available.");
+        log_warning("Using a null key for encryption and signing. Confidentiality or authenticity will not "
+                    "be provided.");
+    }
+    TRY(write_blob(*type, host, sealed, tpm2_hash_pcr_mask, tpm2_pubkey_pcr_mask, contents, ret, ret_size));
     if (input_size > 0) {
-        const size_t as_text = (4 * blob_size + 2) / 3;
+        const size_t as_text = (4 * *ret_size + 2) / 3;
         log_debug("Input of %zu bytes grew to output of %zu bytes (+%2zu%%).", input_size, as_text,
                   as_text * 100 / input_size - 100);
     }
-    *ret = blob.release();
-    *ret_size = blob_size;
     return 0;
 }
 
@@ -527,52 +564,9 @@ static int check_time(const Metadata &metadata, usec_t time) {
     return 0;
 }
 
-int decrypt_credential_and_warn(const char *validate_name, usec_t validate_timestamp, const char *tpm2_device,
-                                const char *tpm2_signature_path, const void *input, size_t input_size,
-                                void **ret, size_t *ret_size) {
-    check(input || input_size == 0);
-    check(ret && ret_size);
-    const unsigned char *blob = static_cast<const unsigned char *>(input);
-    cv_id128_t id;
-    if (input_size < sizeof id)
-        return refuse("Encrypted file too short.");
-    memcpy(&id, blob, sizeof id);
-    const KeyType *type = find_key_type(id);
-    if (!type)
-        return log_error_errno(synthetic_errno(EOPNOTSUPP),
-                               "Unknown encryption format, or corrupted data: %m");
-    if (input_size > INT_MAX)
-        return log_error_errno(synthetic_errno(E2BIG), "Credential is too big to be decrypted.");
-
-    OwnedJson signature;
-    if (type->public_key) {
-        const int r = tpm2_load_pcr_signature(tpm2_signature_path, Out(signature));
-        if (r < 0)
-            return log_error_errno(r, "Failed to load pcr signature: %m");
-    }
-    const bool null_key = !type->host && !type->tpm2;
-    if (null_key)
-        TRY(check_null_key_allowed());
-    Prefix prefix = {};
-    TRY(read_prefix(*type, blob, input_size, prefix));
-
-    SecretBytes chip_secret, host_secret, plaintext;
-    if (type->tpm2)
-        TRY(unseal_key(tpm2_device, *type, prefix, signature.get(), chip_secret));
-    if (type->host) {
-        const int r = get_credential_host_secret(HostSecretFlags{}, Out(host_secret.data), &host_secret.size);
-        if (r < 0)
-            return log_error_errno(r, "Failed to determine local credential key: %m");
-    }
-    if (null_key)
-        log_warning(
-            "Warning: using a null key for decryption and authentication. Confidentiality or authenticity "
-            "are not provided.");
-    unsigned char key[KEY_SIZE];
-    const OnExit erase([&] { explicit_bzero(key, sizeof key); });
-    TRY(sha256_hash_host_and_tpm2_key(host_secret, chip_secret, key));
-    TRY(decrypt_blob(prefix, key, blob, input_size, plaintext));
-
+// Hands the data out if what is sealed in with it allows that.
+static int take_payload(const SecretBytes &plaintext, const char *validate_name, usec_t validate_timestamp,
+                        void **ret, size_t *ret_size) {
     const char *content = static_cast<const char *>(plaintext.data.get());
     Metadata metadata;
     if (plaintext.size < part_size<Metadata>(0))
@@ -596,6 +590,56 @@ int decrypt_credential_and_warn(const char *validate_name, usec_t validate_times
     *ret = payload;
     *ret_size = plaintext.size - metadata_size;
     return 0;
+}
+
+int decrypt_credential_and_warn(const char *validate_name, usec_t validate_timestamp, const char *tpm2_device,
+                                const char *tpm2_signature_path, const void *input, size_t input_size,
+                                void **ret, size_t *ret_size) {
+    check(input || input_size == 0);
+    check(ret && ret_size);
+    const unsigned char *blob = static_cast<const unsigned char *>(input);
+    cv_id128_t id;
+    if (input_size < sizeof id)
+        return refuse("Encrypted file too short.");
+    memcpy(&id, blob, sizeof id);
+    const KeyType *type = find_key_type(id);
+    if (!type)
+        return log_error_errno(synthetic_errno(EOPNOTSUPP),
+                               "Unknown encryption format, or corrupted data: %m");
+    if (input_size > INT_MAX)
+        return log_error_errno(synthetic_errno(E2BIG), "Credential is too big to be decrypted.");
+
+    if (type->tpm2)
+        TRY(require_chip_libraries());
+    OwnedJson signature;
+    if (type->public_key) {
+        const int r = tpm2_load_pcr_signature(tpm2_signature_path, Out(signature));
+        if (r < 0)
+            return log_error_errno(r, "Failed to load pcr signature: %m");
+    }
+    if (is_null_key(*type))
+        TRY(check_null_key_allowed());
+    Prefix prefix = {};
+    TRY(read_prefix(*type, blob, input_size, prefix));
+
+    SecretBytes chip_secret, host_secret, plaintext;
+    if (type->tpm2)
+        TRY(unseal_key(tpm2_device, *type, prefix, signature.get(), chip_secret));
+    if (type->host) {
+        const int r = get_credential_host_secret(HostSecretFlags{}, Out(host_secret.data), &host_secret.size);
+        if (r < 0)
+            return log_error_errno(r, "Failed to determine local credential key: %m");
+    }
+    if (is_null_key(*type))
+        log_warning(
+            "Warning: using a null key for decryption and authentication. Confidentiality or authenticity "
+            "are not provided.");
+    unsigned char key[KEY_SIZE];
+    const OnExit erase([&] { explicit_bzero(key, sizeof key); });
+    TRY(sha256_hash_host_and_tpm2_key(host_secret, chip_secret, key));
+    TRY(decrypt_blob(prefix, key, blob, input_size, plaintext));
+
+    return take_payload(plaintext, validate_name, validate_timestamp, ret, ret_size);
 }
 
 int read_credential_with_decryption(const char *name, void **ret, size_t *ret_size) {

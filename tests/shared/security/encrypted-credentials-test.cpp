@@ -127,6 +127,17 @@ TEST(EncryptedCredentials, AutomaticKeyWithoutLastingSecret) {
     });
 }
 
+TEST(EncryptedCredentials, ChipWithoutLibraries) {
+    if (tpm2_support() & TPM2_SUPPORT_LIBRARIES)
+        GTEST_SKIP() << "the libraries are installed";
+    for (const cv_id128_t key : {CREDENTIAL_KEY_TPM2, CREDENTIAL_KEY_TPM2_PUBKEY}) {
+        std::string blob;
+        EXPECT_EQ(seal(key, nullptr, "x", blob), -EOPNOTSUPP);
+        EXPECT_EQ(open(std::string(reinterpret_cast<const char *>(key.bytes), 16) + std::string(200, '\0')),
+                  -EOPNOTSUPP);
+    }
+}
+
 TEST(EncryptedCredentials, ReadingWithDecryption) {
     run_on_own_machine([] {
         const ScratchFolder folder;
