@@ -28,7 +28,8 @@ struct Host {
             return log_debug_errno(r, "Failed to acquire 'os-release' data of OS tree '%s': %m", root);
         if (is_empty(id.get()))
             return log_debug_errno(synthetic_errno(EINVAL),
-                                   "'ID' field not found or empty in 'os-release' data of OS tree '%s': %m", root);
+                                   "'ID' field not found or empty in 'os-release' data of OS tree '%s': %m",
+                                   root);
         return 0;
     }
 };
@@ -55,7 +56,8 @@ int check_extension_directory(const MountEntry *m, const char *root) {
     if (r == -ENOENT && m->ignore)
         return 0;
     if (r < 0)
-        return log_debug_errno(r, "Failed to acquire 'extension-release' data of extension tree %s: %m", source);
+        return log_debug_errno(r, "Failed to acquire 'extension-release' data of extension tree %s: %m",
+                               source);
 
     Host host;
     TRY(host.read(root));
@@ -67,17 +69,20 @@ int check_extension_directory(const MountEntry *m, const char *root) {
                                "Directory %s extension-release metadata does not match the root's", source);
     if (r < 0)
         return log_debug_errno(
-            r, "Failed to compare directory %s extension-release metadata with the root's os-release: %m", source);
+            r, "Failed to compare directory %s extension-release metadata with the root's os-release: %m",
+            source);
     return 1;
 }
 
 static int log_foreign_extension(int error, const char *source, const Host &host) {
     const auto label = [](const OwnedString &value, const char *text) { return value ? text : ""; };
-    return log_error_errno(
-        error, "Failed to mount image %s, extension-release metadata does not match the lower layer's: ID=%s%s%s%s%s%s%s",
-        source, host.id.get(), label(host.version_id, " VERSION_ID="), or_empty(host.version_id.get()),
-        label(host.sysext_level, " SYSEXT_LEVEL="), or_empty(host.sysext_level.get()),
-        label(host.confext_level, " CONFEXT_LEVEL="), or_empty(host.confext_level.get()));
+    return log_error_errno(error,
+                           "Failed to mount image %s, extension-release metadata does not match the lower "
+                           "layer's: ID=%s%s%s%s%s%s%s",
+                           source, host.id.get(), label(host.version_id, " VERSION_ID="),
+                           or_empty(host.version_id.get()), label(host.sysext_level, " SYSEXT_LEVEL="),
+                           or_empty(host.sysext_level.get()), label(host.confext_level, " CONFEXT_LEVEL="),
+                           or_empty(host.confext_level.get()));
 }
 
 int mount_image(const MountEntry *m, const char *root, const ImagePolicy *image_policy) {
@@ -88,8 +93,8 @@ int mount_image(const MountEntry *m, const char *root, const ImagePolicy *image_
     Host host;
     if (m->mode == MOUNT_EXTENSION_IMAGE)
         TRY(host.read(root));
-    const int r = verity_dissect_and_mount(-EBADF, source, path, m->image_options, image_policy, host.id.get(),
-                                           host.version_id.get(), host.sysext_level.get(),
+    const int r = verity_dissect_and_mount(-EBADF, source, path, m->image_options, image_policy,
+                                           host.id.get(), host.version_id.get(), host.sysext_level.get(),
                                            host.confext_level.get(), nullptr, nullptr);
     if (r == -ENOENT && m->ignore)
         return 0;

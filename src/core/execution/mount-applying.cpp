@@ -56,7 +56,8 @@ static int bind(const char *what, const MountEntry *m, unsigned long recursive, 
         if (made >= 0)
             r = mount_nofollow_verbose(LOG_DEBUG, what, where, nullptr, MS_BIND | recursive, nullptr);
         else if (made != -EEXIST)
-            log_warning_errno(made, "Failed to create destination mount point node '%s', ignoring: %m", where);
+            log_warning_errno(made, "Failed to create destination mount point node '%s', ignoring: %m",
+                              where);
     }
     if (r < 0)
         return log_error_errno(r, "Failed to mount %s to %s: %m", what, where);
@@ -87,8 +88,10 @@ static int hide(const MountEntry *m) {
     if (lstat(path, &status) < 0)
         return errno == ENOENT && m->ignore
                    ? 0
-                   : log_debug_errno(errno, "Failed to lstat() %s to determine what to mount over it: %m", path);
-    const OwnedString runtime_dir = geteuid() == 0 ? copy_text("/run/") : format_text("/run/user/%u", geteuid());
+                   : log_debug_errno(errno, "Failed to lstat() %s to determine what to mount over it: %m",
+                                     path);
+    const OwnedString runtime_dir =
+        geteuid() == 0 ? copy_text("/run/") : format_text("/run/user/%u", geteuid());
     if (!runtime_dir)
         return log_oom_debug();
     OwnedString node;
@@ -117,33 +120,49 @@ int apply_one_mount(const char *root, MountEntry *m, const NamespaceParameters *
     check(m && p);
     log_debug("Applying namespace mount on %s", mount_entry_path(m));
     switch (m->mode) {
-    case MOUNT_INACCESSIBLE: return hide(m);
+    case MOUNT_INACCESSIBLE:
+        return hide(m);
     case MOUNT_EXTENSION_DIRECTORY: {
         const int r = check_extension_directory(m, root);
         return r > 0 ? bind_source(m) : r;
     }
     case MOUNT_BIND:
-    case MOUNT_BIND_RECURSIVE: return bind_source(m);
+    case MOUNT_BIND_RECURSIVE:
+        return bind_source(m);
     case MOUNT_PRIVATE_TMP:
-    case MOUNT_PRIVATE_TMP_READ_ONLY: return bind(mount_entry_source(m), m, MS_REC, MissingTarget::Make);
-    case MOUNT_IMAGE: return mount_image(m, nullptr, p->mount_image_policy);
-    case MOUNT_EXTENSION_IMAGE: return mount_image(m, root, p->extension_image_policy);
-    case MOUNT_OVERLAY: return mount_overlay(m);
-    case MOUNT_PRIVATE_DEV: return mount_private_dev(m, p->runtime_scope);
-    case MOUNT_BIND_DEV: return mount_bind_dev(m);
-    case MOUNT_PRIVATE_SYSFS: return mount_private_sysfs(m, p->runtime_scope);
-    case MOUNT_BIND_SYSFS: return mount_bind_sysfs(m);
-    case MOUNT_PROCFS: return mount_procfs(m, p->protect_proc, p->proc_subset, p->runtime_scope);
+    case MOUNT_PRIVATE_TMP_READ_ONLY:
+        return bind(mount_entry_source(m), m, MS_REC, MissingTarget::Make);
+    case MOUNT_IMAGE:
+        return mount_image(m, nullptr, p->mount_image_policy);
+    case MOUNT_EXTENSION_IMAGE:
+        return mount_image(m, root, p->extension_image_policy);
+    case MOUNT_OVERLAY:
+        return mount_overlay(m);
+    case MOUNT_PRIVATE_DEV:
+        return mount_private_dev(m, p->runtime_scope);
+    case MOUNT_BIND_DEV:
+        return mount_bind_dev(m);
+    case MOUNT_PRIVATE_SYSFS:
+        return mount_private_sysfs(m, p->runtime_scope);
+    case MOUNT_BIND_SYSFS:
+        return mount_bind_sysfs(m);
+    case MOUNT_PROCFS:
+        return mount_procfs(m, p->protect_proc, p->proc_subset, p->runtime_scope);
     case MOUNT_TMPFS:
-    case MOUNT_EMPTY_DIR: return mount_tmpfs(m);
-    case MOUNT_RUN: return mount_run(m);
-    case MOUNT_MQUEUEFS: return mount_mqueuefs(m);
+    case MOUNT_EMPTY_DIR:
+        return mount_tmpfs(m);
+    case MOUNT_RUN:
+        return mount_run(m);
+    case MOUNT_MQUEUEFS:
+        return mount_mqueuefs(m);
     case MOUNT_READ_ONLY:
     case MOUNT_READ_WRITE:
     case MOUNT_READ_WRITE_IMPLICIT:
     case MOUNT_EXEC:
-    case MOUNT_NOEXEC: return become_mount_point(root, m);
-    default: check_not_reached();
+    case MOUNT_NOEXEC:
+        return become_mount_point(root, m);
+    default:
+        check_not_reached();
     }
 }
 
@@ -151,8 +170,8 @@ int apply_one_mount(const char *root, MountEntry *m, const NamespaceParameters *
 
 enum class Reach { OneMount, Submounts };
 
-static int remount(const MountEntry *m, unsigned long flags, unsigned long mask, Reach reach, char **deny_list,
-                   FILE *mountinfo) {
+static int remount(const MountEntry *m, unsigned long flags, unsigned long mask, Reach reach,
+                   char **deny_list, FILE *mountinfo) {
     const char *path = mount_entry_path(m);
     const int r = reach == Reach::Submounts
                       ? bind_remount_recursive_with_mountinfo(path, flags, mask, deny_list, mountinfo)
@@ -179,7 +198,8 @@ int make_read_only(const MountEntry *m, char **deny_list, FILE *proc_self_mounti
         flags |= MS_NOSUID;
     if (m->state != MOUNT_APPLIED || !flags)
         return 0;
-    return remount(m, flags, flags, read_only ? reach_of(m) : Reach::OneMount, deny_list, proc_self_mountinfo);
+    return remount(m, flags, flags, read_only ? reach_of(m) : Reach::OneMount, deny_list,
+                   proc_self_mountinfo);
 }
 
 int make_noexec(const MountEntry *m, char **deny_list, FILE *proc_self_mountinfo) {
@@ -207,7 +227,8 @@ int create_symlinks_from_tuples(const char *root, char **pairs) {
             return log_oom_debug();
         int r = mkdirat_parents_label(AT_FDCWD, link_path.get(), 0755);
         if (r < 0)
-            return log_debug_errno(r, "Failed to create parent directory for symlink '%s': %m", link_path.get());
+            return log_debug_errno(r, "Failed to create parent directory for symlink '%s': %m",
+                                   link_path.get());
         r = symlink_idempotent(target_path.get(), link_path.get(), true);
         if (r < 0)
             return log_debug_errno(r, "Failed to create symlink from '%s' to '%s': %m", target_path.get(),
@@ -227,6 +248,7 @@ public:
 
 private:
     int try_to_mount(MountEntry *m);
+    void repeat_mounts_below(const MountEntry *m);
     template <typename Step> int for_all(Step step);
 
     MountList *ml_;
@@ -249,6 +271,25 @@ template <typename Step> int Application::for_all(Step step) {
     return 0;
 }
 
+// These leave alone what is mounted in their place. The flags that another setting wants there still count.
+static bool has_flags_for_existing_mount(const MountEntry *m) {
+    const bool keeps_existing = m->mode == MOUNT_BIND_DEV || m->mode == MOUNT_BIND_SYSFS ||
+                                m->mode == MOUNT_PROCFS || m->mode == MOUNT_RUN;
+    return keeps_existing && (m->read_only || m->noexec || m->exec);
+}
+
+// Only after a link can something be mounted over places that had their turn before.
+void Application::repeat_mounts_below(const MountEntry *m) {
+    const bool covers = m->mode != MOUNT_READ_ONLY && m->mode != MOUNT_READ_WRITE &&
+                        m->mode != MOUNT_READ_WRITE_IMPLICIT && m->mode != MOUNT_EXEC &&
+                        m->mode != MOUNT_NOEXEC;
+    if (!covers || m->n_followed == 0)
+        return;
+    for (MountEntry &other : *ml_)
+        if (&other > m && !is_empty(path_startswith(mount_entry_path(&other), mount_entry_path(m))))
+            other.state = MOUNT_PENDING;
+}
+
 // 1: the path was a link, so that the order may have changed.
 int Application::try_to_mount(MountEntry *m) {
     if (m->state != MOUNT_PENDING)
@@ -256,7 +297,10 @@ int Application::try_to_mount(MountEntry *m) {
     const bool is_extension = m->mode == MOUNT_EXTENSION_IMAGE || m->mode == MOUNT_EXTENSION_DIRECTORY;
     if (TRY(follow_symlink(is_extension ? nullptr : root_, m)) == 0)
         return 1;
-    m->state = TRY(apply_one_mount(root_, m, p)) > 0 ? MOUNT_APPLIED : MOUNT_SKIPPED;
+    const bool mounted = TRY(apply_one_mount(root_, m, p)) > 0;
+    m->state = mounted || has_flags_for_existing_mount(m) ? MOUNT_APPLIED : MOUNT_SKIPPED;
+    if (mounted)
+        repeat_mounts_below(m);
     return 0;
 }
 

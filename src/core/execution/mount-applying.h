@@ -7,7 +7,8 @@
 #include <stdio.h>
 
 CV_API_BEGIN
-// 1: all mounted, 0: nothing was planned. *error_path becomes the place that failed, as seen from the new root.
+// 1: all mounted, 0: nothing was planned. *error_path becomes the place that failed, as seen from the new
+// root.
 int apply_mounts(MountList *ml, const char *root, const NamespaceParameters *p, char **error_path);
 // 1: mounted, 0: there was nothing to mount.
 int apply_one_mount(const char *root, MountEntry *m, const NamespaceParameters *p);

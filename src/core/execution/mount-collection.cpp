@@ -84,10 +84,8 @@ int Collection::add_paths(strv_view paths, MountMode mode) {
         const bool inside = *path == '+';
         path += inside;
         TRY(refuse_relative(path));
-        TRY(add({.path_const = path,
-                 .mode = mode,
-                 .ignore = ignore,
-                 .has_prefix = !inside && !require_prefix_}));
+        TRY(add(
+            {.path_const = path, .mode = mode, .ignore = ignore, .has_prefix = !inside && !require_prefix_}));
     }
     return 0;
 }
@@ -211,7 +209,8 @@ bool Collection::needs_apivfs() const {
 
 int Collection::add_kernel_protection() {
     const bool ignore = p->ignore_protect_paths;
-    const bool ignore_proc = ignore || p->proc_subset == PROC_SUBSET_PID; // which holds processes and nothing else
+    const bool ignore_proc =
+        ignore || p->proc_subset == PROC_SUBSET_PID; // which holds processes and nothing else
     if (p->protect_kernel_tunables) {
         TRY(add_all(protect_kernel_tunables_proc_mounts, ignore_proc));
         TRY(add_all(protect_kernel_tunables_sys_mounts, ignore));
@@ -248,7 +247,8 @@ int Collection::add_private_filesystems() {
     if (p->private_network)
         TRY(add({.path_const = "/sys", .mode = MOUNT_PRIVATE_SYSFS}));
     if (p->private_ipc)
-        TRY(add({.path_const = "/dev/mqueue", .mode = MOUNT_MQUEUEFS, .flags = NOTHING_SPECIAL | MS_RELATIME}));
+        TRY(add(
+            {.path_const = "/dev/mqueue", .mode = MOUNT_MQUEUEFS, .flags = NOTHING_SPECIAL | MS_RELATIME}));
     return 0;
 }
 

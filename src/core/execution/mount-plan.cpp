@@ -50,8 +50,8 @@ bool mount_entry_read_only(const MountEntry *p) {
 }
 
 bool mount_entry_noexec(const MountEntry *p) {
-    return p->noexec || is_any(p, MOUNT_INACCESSIBLE, MOUNT_PRIVATE_SYSFS, MOUNT_BIND_SYSFS, MOUNT_PROCFS,
-                               MOUNT_NOEXEC);
+    return p->noexec ||
+           is_any(p, MOUNT_INACCESSIBLE, MOUNT_PRIVATE_SYSFS, MOUNT_BIND_SYSFS, MOUNT_PROCFS, MOUNT_NOEXEC);
 }
 
 bool mount_entry_exec(const MountEntry *p) { return p->exec || p->mode == MOUNT_EXEC; }

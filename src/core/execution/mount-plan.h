@@ -1,7 +1,7 @@
 #pragma once
 // The mounts that make up a unit's view of the file system, one entry for each mount point.
-#include "basic/text/string-vector.h"
 #include "basic/text/name-table.h"
+#include "basic/text/string-vector.h"
 #include "core/execution/sandbox-records.h"
 #include "fundamental/api.h"
 
@@ -44,7 +44,7 @@ enum MountEntryState : int {
 struct MountEntry {
     const char *path_const;
     MountMode mode;
-    bool ignore : 1; // it is fine when the path or the source is missing
+    bool ignore : 1;     // it is fine when the path or the source is missing
     bool has_prefix : 1; // the path is final, not one inside the new root
     bool read_only : 1, nosuid : 1, noexec : 1, exec : 1;
     MountEntryState state;

@@ -10,8 +10,10 @@
 // Few and mostly in order. Those that compare equal keep the order of the settings.
 static void sort(MountList *ml) {
     for (MountEntry *m = ml->begin(); m != ml->end(); m++) {
-        MountEntry *const place = std::upper_bound(
-            ml->begin(), m, *m, [](const MountEntry &a, const MountEntry &b) { return mount_path_compare(&a, &b) < 0; });
+        MountEntry *const place =
+            std::upper_bound(ml->begin(), m, *m, [](const MountEntry &a, const MountEntry &b) {
+                return mount_path_compare(&a, &b) < 0;
+            });
         std::rotate(place, m, m + 1);
     }
 }

@@ -31,10 +31,10 @@ namespace {
 struct RootImage {
     OwnedLoopDevice loop;
     OwnedDissectedImage image;
-    DissectImageFlags flags =
-        DISSECT_IMAGE_DISCARD_ON_LOOP | DISSECT_IMAGE_GENERIC_ROOT | DISSECT_IMAGE_RELAX_VAR_CHECK |
-        DISSECT_IMAGE_FSCK | DISSECT_IMAGE_USR_NO_ROOT | DISSECT_IMAGE_REQUIRE_ROOT | DISSECT_IMAGE_GROWFS |
-        DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
+    DissectImageFlags flags = DISSECT_IMAGE_DISCARD_ON_LOOP | DISSECT_IMAGE_GENERIC_ROOT |
+                              DISSECT_IMAGE_RELAX_VAR_CHECK | DISSECT_IMAGE_FSCK | DISSECT_IMAGE_USR_NO_ROOT |
+                              DISSECT_IMAGE_REQUIRE_ROOT | DISSECT_IMAGE_GROWFS |
+                              DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
 
     int open(const NamespaceParameters *p);
     int mount(const char *root);
@@ -69,10 +69,12 @@ int RootImage::open(const NamespaceParameters *p) {
                                         has_hashes_elsewhere ? 0 : LO_FLAGS_PARTSCAN, LOCK_SH, Out(loop));
     if (r < 0)
         return log_debug_errno(r, "Failed to create loop device for root image: %m");
-    r = dissect_loop_device(loop.get(), p->verity, p->root_image_options, p->root_image_policy, flags, Out(image));
+    r = dissect_loop_device(loop.get(), p->verity, p->root_image_options, p->root_image_policy, flags,
+                            Out(image));
     if (r < 0)
         return log_debug_errno(r, "Failed to dissect image: %m");
-    TRY(dissected_image_load_verity_sig_partition(image.get(), loop->fd, p->verity));
+    if (p->verity)
+        TRY(dissected_image_load_verity_sig_partition(image.get(), loop->fd, p->verity));
     r = dissected_image_decrypt(image.get(), nullptr, p->verity, flags);
     return r < 0 ? log_debug_errno(r, "Failed to decrypt dissected image: %m") : 0;
 }

@@ -10,8 +10,8 @@
 struct ImagePolicy;
 struct VeritySettings;
 
-// Everything belongs to the caller. Paths in lists may begin with "-", for those that may be missing, and then
-// with "+", for those inside the new root.
+// Everything belongs to the caller. Paths in lists may begin with "-", for those that may be missing, and
+// then with "+", for those inside the new root.
 struct NamespaceParameters {
     RuntimeScope runtime_scope;
 
@@ -73,7 +73,7 @@ struct NamespaceParameters {
 };
 
 CV_API_BEGIN
-// -ENOANO: there can't be a mount namespace here, and nothing has changed. Where a mount failed, *error_path is its
-// place.
+// -ENOANO: there can't be a mount namespace here, and nothing has changed. Where a mount failed, *error_path
+// is its place.
 int setup_namespace(const NamespaceParameters *p, char **error_path);
 CV_API_END

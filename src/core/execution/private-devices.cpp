@@ -171,7 +171,8 @@ static int fill_dev(const TemporaryMount &place) {
     const OwnedString log = TRY_NEW(path_join(place.dev(), "log"));
     if (symlink(DEV_LOG, log.get()) < 0)
         log_debug_errno(errno, "Failed to create a symlink '%s' to %s, ignoring: %m", log.get(), DEV_LOG);
-    for (const char *node : {"/dev/null", "/dev/zero", "/dev/full", "/dev/random", "/dev/urandom", "/dev/tty"}) {
+    for (const char *node :
+         {"/dev/null", "/dev/zero", "/dev/full", "/dev/random", "/dev/urandom", "/dev/tty"}) {
         const int r = clone_device_node(node, place.folder(), &make_devnode);
         if (r < 0 && r != -ENXIO)
             return r;
@@ -194,8 +195,8 @@ int mount_private_dev(const MountEntry *m, RuntimeScope scope) {
         return log_debug_errno(r, "Failed to fix label of '%s' as /dev: %m", place.dev());
     TRY(fill_dev(place));
     // Flags that a remount doesn't name are taken away.
-    TRY(mount_nofollow_verbose(LOG_DEBUG, nullptr, place.dev(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY | kept,
-                               nullptr));
+    TRY(mount_nofollow_verbose(LOG_DEBUG, nullptr, place.dev(), nullptr,
+                               MS_REMOUNT | MS_BIND | MS_RDONLY | kept, nullptr));
     (void) mkdir_p_label(mount_entry_path(m), 0755);
     TRY(place.move_to(mount_entry_path(m)));
     return 1;
@@ -203,8 +204,8 @@ int mount_private_dev(const MountEntry *m, RuntimeScope scope) {
 
 // ---- File systems of the kernel ----
 
-int mount_private_apivfs(const char *fstype, const char *entry_path, const char *bind_source, const char *opts,
-                         RuntimeScope scope) {
+int mount_private_apivfs(const char *fstype, const char *entry_path, const char *bind_source,
+                         const char *opts, RuntimeScope scope) {
     check(fstype && entry_path && bind_source);
     constexpr unsigned long flags = MS_NOSUID | MS_NOEXEC | MS_NODEV;
     (void) mkdir_p_label(entry_path, 0755);

@@ -95,5 +95,6 @@ inline constexpr ProtectiveMount apivfs_mounts[] = {
     {"/proc", MOUNT_PROCFS},
     {"/dev", MOUNT_BIND_DEV},
     {"/sys", MOUNT_BIND_SYSFS},
-    {"/run", MOUNT_RUN, false, false, "mode=0755,size=20%,nr_inodes=800k", MS_NOSUID | MS_NODEV | MS_STRICTATIME},
+    {"/run", MOUNT_RUN, false, false, "mode=0755,size=20%,nr_inodes=800k",
+     MS_NOSUID | MS_NODEV | MS_STRICTATIME},
 };

@@ -51,8 +51,8 @@ DissectedImage *dissected_image_unref(DissectedImage *m);
 int dissected_image_load_verity_sig_partition(DissectedImage *m, int fd, VeritySettings *verity);
 int dissected_image_decrypt(DissectedImage *m, const char *passphrase, const VeritySettings *verity,
                             DissectImageFlags flags);
-int dissected_image_mount(DissectedImage *m, const char *where, uid_t uid_shift, uid_t uid_range, int userns_fd,
-                          DissectImageFlags flags);
+int dissected_image_mount(DissectedImage *m, const char *where, uid_t uid_shift, uid_t uid_range,
+                          int userns_fd, DissectImageFlags flags);
 int dissected_image_relinquish(DissectedImage *m); // its devices outlive the process
 
 // All of it at once. -ESTALE: the image is an extension of another system than the one described.

@@ -40,9 +40,10 @@ static bool is_visible(libmnt_fs *fs, const char *path) {
     if (r < 0)
         log_debug_errno(r, "Failed to get mount ID of '%s', ignoring: %m", path);
     else if (id != mnt_fs_get_id(fs))
-        log_debug("The mount IDs of '%s' obtained by libmount and path_get_mnt_id() are different (%i vs %i), "
-                  "ignoring.",
-                  path, mnt_fs_get_id(fs), id);
+        log_debug(
+            "The mount IDs of '%s' obtained by libmount and path_get_mnt_id() are different (%i vs %i), "
+            "ignoring.",
+            path, mnt_fs_get_id(fs), id);
     return r >= 0 && id == mnt_fs_get_id(fs);
 }
 
@@ -92,8 +93,8 @@ static int bind_one(const Submount &mount, const char *inside, const char *sourc
         return 0;
     }
     if (r > 0) {
-        log_debug("Not bind mounting '%s' from '%s' to '%s', since there's already a mountpoint.", inside, source,
-                  target);
+        log_debug("Not bind mounting '%s' from '%s' to '%s', since there's already a mountpoint.", inside,
+                  source, target);
         return 0;
     }
     char what[32];

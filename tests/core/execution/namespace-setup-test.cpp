@@ -54,7 +54,8 @@ TEST(MountPlan, LeavesOutWhatNobodyWouldNotice) {
     NamespaceParameters p = {};
     Paths read_only{"/a", "/a/b", "/a/c", "/both", "-/x"}, read_write{"/a/b/c", "/both"}, hidden{"/h"},
         no_exec{"/a/c"};
-    const BindMount bind = {const_cast<char *>("/s"), const_cast<char *>("/h/deep"), false, false, false, false};
+    const BindMount bind = {
+        const_cast<char *>("/s"), const_cast<char *>("/h/deep"), false, false, false, false};
     p.read_only_paths = read_only;
     p.read_write_paths = read_write;
     p.inaccessible_paths = hidden;
@@ -62,8 +63,9 @@ TEST(MountPlan, LeavesOutWhatNobodyWouldNotice) {
     p.bind_mounts = &bind;
     p.n_bind_mounts = 1;
     EXPECT_THAT(planned(p, "/r", true),
-                ElementsAre("/r/a read-only", "/r/a/b/c read-write", "/r/a/c read-only noexec", "/r/both read-only",
-                            "/r/h inaccessible", "/r/run/credentials inaccessible -", "/r/x read-only -"));
+                ElementsAre("/r/a read-only", "/r/a/b/c read-write", "/r/a/c read-only noexec",
+                            "/r/both read-only", "/r/h inaccessible", "/r/run/credentials inaccessible -",
+                            "/r/x read-only -"));
 }
 
 TEST(MountPlan, KnowsPathsOfTheHostFromThoseInside) {
@@ -89,10 +91,10 @@ TEST(MountPlan, ProtectsWhatItIsToldTo) {
     p.tmp_dir = "/run/corvane/empty";
     p.var_tmp_dir = "/var/tmp/x/tmp";
     EXPECT_THAT(planned(p, "/r", true),
-                IsSupersetOf({"/r read-only", "/r/home tmpfs -", "/r/proc procfs", "/r/proc/kmsg inaccessible -",
-                              "/r/proc/sys/kernel/hostname read-only -", "/r/run/credentials tmpfs",
-                              "/r/run/credentials/a.service bind -", "/r/tmp private-tmp-read-only",
-                              "/r/var/tmp private-tmp"}));
+                IsSupersetOf({"/r read-only", "/r/home tmpfs -", "/r/proc procfs",
+                              "/r/proc/kmsg inaccessible -", "/r/proc/sys/kernel/hostname read-only -",
+                              "/r/run/credentials tmpfs", "/r/run/credentials/a.service bind -",
+                              "/r/tmp private-tmp-read-only", "/r/var/tmp private-tmp"}));
 }
 
 TEST(MountPlan, LaysExtensionsOverTheirHierarchies) {
@@ -144,9 +146,11 @@ TEST(NamespaceSetup, AUnitSeesTheHostWithItsOwnChanges) {
         p.read_write_paths = read_write;
         p.inaccessible_paths = hidden;
         p.symlinks = links;
-        char *const source = const_cast<char *>("/run/src/file"), *const place = const_cast<char *>("/run/made/for/it"),
+        char *const source = const_cast<char *>("/run/src/file"),
+                    *const place = const_cast<char *>("/run/made/for/it"),
                     *const missing = const_cast<char *>("/run/none");
-        const BindMount binds[] = {{source, place, true, false, false, false}, {missing, missing, false, false, true, true}};
+        const BindMount binds[] = {{source, place, true, false, false, false},
+                                   {missing, missing, false, false, true, true}};
         p.bind_mounts = binds;
         p.n_bind_mounts = 2;
         TemporaryFileSystem tmpfs = {const_cast<char *>("/run/other"), const_cast<char *>("ro,size=1m")};
@@ -169,6 +173,57 @@ TEST(NamespaceSetup, AUnitSeesTheHostWithItsOwnChanges) {
         EXPECT_EQ(std::filesystem::read_symlink("/run/new/link"), "../data");
         EXPECT_FALSE(std::filesystem::exists("/dev/kmsg"));
         EXPECT_TRUE(flags_of("/run/data") & ST_NOSUID);
+    });
+}
+
+TEST(NamespaceSetup, ProtectsWhatIsMountedAlready) {
+    in_a_small_system([] {
+        ASSERT_FALSE(flags_of("/dev") & ST_RDONLY);
+        NamespaceParameters p = {};
+        Paths read_only{"/dev"};
+        p.read_only_paths = read_only;
+        p.protect_kernel_tunables = true; // brings /dev and /sys along
+        ASSERT_EQ(setup_namespace(&p, nullptr), 0);
+        EXPECT_TRUE(flags_of("/dev") & ST_RDONLY);
+        EXPECT_TRUE(flags_of("/sys") & ST_RDONLY);
+        EXPECT_TRUE(flags_of("/proc/sys") & ST_RDONLY);
+    });
+}
+
+TEST(NamespaceSetup, ALinkUncoversNothing) {
+    in_a_small_system([] {
+        std::filesystem::create_directories("/run/src/secret/key");
+        std::filesystem::create_directories("/run/data/secret");
+        std::filesystem::create_symlink("/run/data", "/run/z"); // comes after /run/data/secret
+        NamespaceParameters p = {};
+        Paths hidden{"/run/data/secret"};
+        p.inaccessible_paths = hidden;
+        const BindMount bind = {
+            const_cast<char *>("/run/src"), const_cast<char *>("/run/z"), false, false, false, false};
+        p.bind_mounts = &bind;
+        p.n_bind_mounts = 1;
+        ASSERT_EQ(setup_namespace(&p, nullptr), 0);
+        EXPECT_TRUE(std::filesystem::exists("/run/data/secret"));
+        EXPECT_FALSE(std::filesystem::exists("/run/data/secret/key"));
+    });
+}
+
+TEST(NamespaceSetup, LayersLieOverAFolder) {
+    in_a_small_system([] {
+        for (const char *folder : {"/run/usr, :old/own", "/run/stage/0:a/one", "/run/stage/1/two"})
+            std::filesystem::create_directories(folder);
+        Paths layers{"/run/stage/0:a", "/run/stage/missing", "/run/stage/1"}, missing{"/run/stage/missing"};
+        NamespaceParameters p = {};
+        MountEntry m = {};
+        m.path_const = "/run/usr, :old";
+        m.mode = MOUNT_OVERLAY;
+        m.overlay_layers = missing;
+        EXPECT_EQ(apply_one_mount("/", &m, &p), 0);
+        m.overlay_layers = layers;
+        ASSERT_EQ(apply_one_mount("/", &m, &p), 1);
+        for (const char *name : {"own", "one", "two"})
+            EXPECT_TRUE(std::filesystem::exists(std::string(m.path_const) + "/" + name)) << name;
+        EXPECT_FALSE(can_write(m.path_const));
     });
 }
 
