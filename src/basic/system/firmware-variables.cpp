@@ -1,43 +1,27 @@
 #include "basic/system/firmware-variables.h"
 
-#include "basic/files/line-reading.h"
+#include "basic/files/inode-flags.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
-#include "basic/numbers/number-parse.h"
 #include "basic/system/virtualization.h"
-#include "basic/text/environment-block.h"
+#include "basic/text/name-table.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/unicode-text.h"
 #include "basic/time/time-values.h"
 #include "fundamental/result.h"
 
-#include <stdlib.h>
+#include <fcntl.h>
+#include <linux/fs.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#define VARIABLES "/sys/firmware/efi/efivars/"
-#define GLOBAL_VARIABLE(name) name "-8be4df61-93ca-11d2-aa0d-00e098032b8c"
-#define LOADER_VARIABLE(name) name "-4a67b082-0a4c-41cf-b6c7-440b29bb8c4f"
 
 static constexpr size_t VALUE_MAX_SIZE = 4 * 1024 * 1024;
 static constexpr size_t VALUE_PADDING =
     3; // ends UTF-16 texts that were cut in the middle of a character, too
 static constexpr usec_t SLOW_READ = 50 * USEC_PER_MSEC;
-static constexpr unsigned EXPECTED_KERNEL_PCR = 11;
-
-// A copy that was written early at boot: the firmware's own variable can be slow to read.
-static constexpr char cached_options[] =
-    "/run/corvane/efivars/CorvaneOptions-8cf2644b-4b0b-428f-9387-6d876050dc67";
-
-int corvane_efi_options_variable(char **ret) {
-    check(ret);
-    if (const char *options = secure_getenv("CORVANE_EFI_OPTIONS")) {
-        *ret = TRY_NEW(strdup(options));
-        return 0;
-    }
-    const int r = read_one_line_file(cached_options, ret);
-    return r == -ENOENT ? -ENODATA : r < 0 ? r : 0;
-}
+// Kept over power cycles, for the boot loader and for the running system.
+static constexpr uint32_t WRITTEN_ATTRIBUTE = 1 | 2 | 4;
 
 // The kernel interrupts readers that ask the firmware too often.
 static int read_attribute_word(int fd, const char *path, uint32_t *ret) {
@@ -96,7 +80,7 @@ static int read_variable(const char *path, uint32_t *ret_attribute, void **ret_v
 
 int efi_get_variable(const char *variable, uint32_t *ret_attribute, void **ret_value, size_t *ret_size) {
     check(variable);
-    const OwnedString path = TRY_NEW(strjoin(VARIABLES, variable));
+    const OwnedString path = TRY_NEW(strjoin(EFI_VARIABLES, variable));
     if (!ret_attribute && !ret_value && !ret_size)
         return access(path.get(), R_OK) < 0 ? -errno : 0;
 
@@ -119,6 +103,69 @@ int efi_get_variable_string(const char *variable, char **ret) {
     return 0;
 }
 
+static bool has_value(const char *variable, const void *value, size_t size) {
+    uint32_t attribute;
+    OwnedBlock<void> current;
+    size_t current_size;
+    return efi_get_variable(variable, &attribute, Out(current), &current_size) >= 0 &&
+           attribute == WRITTEN_ATTRIBUTE && current_size == size && memcmp(current.get(), value, size) == 0;
+}
+
+// The kernel takes each write for a whole variable, so attribute and value go out in one.
+static int write_variable(int fd, const char *path, const void *value, size_t size) {
+    const OwnedString content = TRY_NEW(OwnedString(allocate<char>(sizeof(WRITTEN_ATTRIBUTE) + size)));
+    memcpy(content.get(), &WRITTEN_ATTRIBUTE, sizeof(WRITTEN_ATTRIBUTE));
+    memcpy(content.get() + sizeof(WRITTEN_ATTRIBUTE), value, size);
+    TRY(loop_write(fd, content.get(), sizeof(WRITTEN_ATTRIBUTE) + size));
+    // Readers that remember a value look at the times, which the kernel doesn't move here.
+    if (futimens(fd, nullptr) < 0)
+        (void) log_debug_errno(errno, "Failed to update mtime/atime on %s, ignoring: %m", path);
+    return 0;
+}
+
+int efi_set_variable(const char *variable, const void *value, size_t size) {
+    check(variable);
+    check(value || size == 0);
+    const OwnedString path = TRY_NEW(strjoin(EFI_VARIABLES, variable));
+    if (size > 0 && has_value(variable, value, size)) {
+        log_debug("Variable '%s' is already in wanted state, skipping write.", variable);
+        return 0;
+    }
+
+    // The kernel protects variables from a careless rm.
+    unsigned flags;
+    const int unlocked =
+        chattr_full(AT_FDCWD, path.get(), 0, FS_IMMUTABLE_FL, &flags, nullptr, ChattrFlags{});
+    if (unlocked < 0 && unlocked != -ENOENT)
+        (void) log_debug_errno(unlocked, "Failed to drop FS_IMMUTABLE_FL flag from '%s', ignoring: %m",
+                               path.get());
+
+    OwnedFd fd;
+    int result;
+    if (size == 0) {
+        if (unlink(path.get()) >= 0)
+            return 0;
+        result = -errno;
+    } else {
+        fd = OwnedFd(open(path.get(), O_WRONLY | O_CREAT | O_NOCTTY | O_CLOEXEC, 0644));
+        result = fd ? write_variable(fd.get(), path.get(), value, size) : -errno;
+    }
+
+    if (unlocked >= 0) {
+        const int r = chattr_full(fd ? fd.get() : AT_FDCWD, fd ? nullptr : path.get(), flags, FS_IMMUTABLE_FL,
+                                  nullptr, nullptr, ChattrFlags{});
+        if (r < 0)
+            (void) log_debug_errno(r, "Failed to restore FS_IMMUTABLE_FL on '%s', ignoring: %m", path.get());
+    }
+    return result;
+}
+
+int efi_set_variable_string(const char *variable, const char *value) {
+    check(value);
+    const OwnedBlock<char16_t> text = TRY_NEW(OwnedBlock<char16_t>(utf8_to_utf16(value, SIZE_MAX)));
+    return efi_set_variable(variable, text.get(), (char16_strlen(text.get()) + 1) * sizeof(char16_t));
+}
+
 static bool booted_through_firmware(void) {
     if (detect_container() > 0)
         return false;
@@ -137,7 +184,7 @@ bool is_efi_boot(void) {
     return answer;
 }
 
-static int read_flag(const char *variable) {
+int read_flag(const char *variable) {
     if (!is_efi_boot())
         return 0;
     OwnedBlock<void> value;
@@ -150,48 +197,72 @@ bool is_efi_secure_boot(void) {
     static int answer = -1;
     if (answer >= 0)
         return answer;
-    const int r = read_flag(GLOBAL_VARIABLE("SecureBoot"));
+    const int r = read_flag(EFI_GLOBAL_VARIABLE("SecureBoot"));
     if (r >= 0 || r == -ENOENT)
         return (answer = r > 0);
     (void) log_debug_errno(r, "Error reading SecureBoot EFI variable, assuming not in SecureBoot mode: %m");
     return false;
 }
 
-bool efi_has_tpm2(void) {
-    static int answer = -1;
+SecureBootMode decode_secure_boot_mode(bool secure_boot, bool audit_mode, bool deployed_mode,
+                                       bool setup_mode) {
+    if (secure_boot && !audit_mode && !setup_mode)
+        return deployed_mode ? SECURE_BOOT_DEPLOYED : SECURE_BOOT_USER;
+    if (secure_boot || deployed_mode)
+        return SECURE_BOOT_UNKNOWN;
+    if (audit_mode)
+        return setup_mode ? SECURE_BOOT_AUDIT : SECURE_BOOT_UNKNOWN;
+    return setup_mode ? SECURE_BOOT_SETUP : SECURE_BOOT_DISABLED;
+}
+
+static SecureBootMode read_secure_boot_mode(void) {
+    const int secure = read_flag(EFI_GLOBAL_VARIABLE("SecureBoot"));
+    if (secure < 0) {
+        if (secure != -ENOENT)
+            (void) log_debug_errno(
+                secure, "Error reading SecureBoot EFI variable, assuming not in SecureBoot mode: %m");
+        return SECURE_BOOT_UNSUPPORTED;
+    }
+    const int audit = read_flag(EFI_GLOBAL_VARIABLE("AuditMode"));
+    const int deployed = read_flag(EFI_GLOBAL_VARIABLE("DeployedMode"));
+    const int setup = read_flag(EFI_GLOBAL_VARIABLE("SetupMode"));
+    log_debug("Secure boot variables: SecureBoot=%d AuditMode=%d DeployedMode=%d SetupMode=%d", secure, audit,
+              deployed, setup);
+    return decode_secure_boot_mode(secure > 0, audit > 0, deployed > 0, setup > 0);
+}
+
+SecureBootMode efi_get_secure_boot_mode(void) {
+    static SecureBootMode answer = _SECURE_BOOT_INVALID;
     if (answer < 0)
-        answer = is_efi_boot() && (access("/sys/firmware/acpi/tables/TPM2", F_OK) >= 0 ||
-                                   access("/sys/kernel/security/tpm0/binary_bios_measurements", F_OK) >= 0);
+        answer = read_secure_boot_mode();
     return answer;
 }
 
-int efi_measured_uki(int log_level) {
-    static int answer = -1;
-    if (answer >= 0)
-        return answer;
-    int r = getenv_bool_secure("CORVANE_FORCE_MEASURE");
-    if (r >= 0)
-        return answer = r;
-    if (r != -ENXIO)
-        (void) log_debug_errno(r, "Failed to parse $CORVANE_FORCE_MEASURE, ignoring: %m");
-    if (!is_efi_boot())
-        return answer = 0;
+static constexpr NameTable<SecureBootMode, _SECURE_BOOT_MAX> secure_boot_modes{{
+    {SECURE_BOOT_UNSUPPORTED, "unsupported"},
+    {SECURE_BOOT_DISABLED, "disabled"},
+    {SECURE_BOOT_UNKNOWN, "unknown"},
+    {SECURE_BOOT_AUDIT, "audit"},
+    {SECURE_BOOT_DEPLOYED, "deployed"},
+    {SECURE_BOOT_SETUP, "setup"},
+    {SECURE_BOOT_USER, "user"},
+}};
+static_assert(secure_boot_modes.complete());
 
-    OwnedString text;
-    r = efi_get_variable_string(LOADER_VARIABLE("StubPcrKernelImage"), Out(text));
-    if (r == -ENOENT)
-        return answer = 0;
-    if (r < 0)
-        return log_full_errno(log_level, r, "Failed to get StubPcrKernelImage EFI variable: %m");
-    unsigned pcr;
-    r = safe_atou(text.get(), &pcr);
-    if (r < 0)
-        return log_full_errno(log_level, r, "Failed to parse StubPcrKernelImage EFI variable: %s",
-                              text.get());
-    if (pcr != EXPECTED_KERNEL_PCR)
-        return log_full_errno(
-            log_level, synthetic_errno(EREMOTE),
-            "Kernel stub measured kernel image into PCR %u, which is different than expected %u.", pcr,
-            EXPECTED_KERNEL_PCR);
-    return answer = 1;
+const char *secure_boot_mode_to_string(SecureBootMode mode) { return secure_boot_modes.name(mode); }
+
+static bool file_exists(const char *path) {
+    if (access(path, F_OK) >= 0)
+        return true;
+    if (errno != ENOENT)
+        (void) log_debug_errno(errno, "Unable to test whether %s exists, assuming it doesn't: %m", path);
+    return false;
+}
+
+bool efi_has_tpm2(void) {
+    static int answer = -1;
+    if (answer < 0)
+        answer = is_efi_boot() && (file_exists("/sys/firmware/acpi/tables/TPM2") ||
+                                   file_exists("/sys/kernel/security/tpm0/binary_bios_measurements"));
+    return answer;
 }

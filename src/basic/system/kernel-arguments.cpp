@@ -4,7 +4,7 @@
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/process/process-facts.h"
-#include "basic/system/firmware-variables.h"
+#include "basic/system/firmware-options.h"
 #include "basic/system/system-facts.h"
 #include "basic/system/virtualization.h"
 #include "basic/text/paths.h"
