@@ -252,8 +252,8 @@ static int add_condition(Unit *u, const char *name, Condition **list, bool is_co
     if (r <= 0)
         return r;
 
-    const ConditionType type = is_condition ? condition_type_from_string(type_name)
-                                            : assert_type_from_string(type_name);
+    const ConditionType type =
+        is_condition ? condition_type_from_string(type_name) : assert_type_from_string(type_name);
     if (type < 0)
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "Invalid condition type: %s", type_name);
     if (!*parameter)
@@ -338,7 +338,7 @@ static int append_command_line(char **lines, const char *key, const ExecCommand 
         ExecCommandFlags flag;
         const char *prefix;
     } prefixes[] = {
-        {EXEC_COMMAND_IGNORE_FAILURE, "-"}, {EXEC_COMMAND_NO_ENV_EXPAND, ":"},
+        {EXEC_COMMAND_IGNORE_FAILURE, "-"},   {EXEC_COMMAND_NO_ENV_EXPAND, ":"},
         {EXEC_COMMAND_FULLY_PRIVILEGED, "+"}, {EXEC_COMMAND_NO_SETUID, "!"},
         {EXEC_COMMAND_AMBIENT_MAGIC, "!!"},
     };
@@ -347,13 +347,14 @@ static int append_command_line(char **lines, const char *key, const ExecCommand 
         if (command->flags & flag)
             TRY_NEW(strextend(lines, prefix));
 
-    const UnitWriteFlags escapes = UNIT_ESCAPE_SPECIFIERS | (command->flags & EXEC_COMMAND_NO_ENV_EXPAND
-                                                                 ? UNIT_ESCAPE_EXEC_SYNTAX
-                                                                 : UNIT_ESCAPE_EXEC_SYNTAX_ENV);
-    const OwnedString arguments(TRY_NEW(unit_concat_strv(command->argv, escapes)));
-    if (!streq(command->argv[0], command->path)) {
+    const UnitWriteFlags syntax =
+        command->flags & EXEC_COMMAND_NO_ENV_EXPAND ? UNIT_ESCAPE_EXEC_SYNTAX : UNIT_ESCAPE_EXEC_SYNTAX_ENV;
+    const OwnedString arguments(TRY_NEW(unit_concat_strv(command->argv, UNIT_ESCAPE_SPECIFIERS | syntax)));
+    if (!streq(command->argv[0], command->path) || strchr(command->path, '$')) {
+        // Variables are looked for in arguments alone, so that a dollar in the path stays one.
         OwnedString buffer;
-        const char *path = TRY_NEW(unit_escape_setting(command->path, escapes, Out(buffer)));
+        const char *path = TRY_NEW(unit_escape_setting(
+            command->path, UNIT_ESCAPE_SPECIFIERS | UNIT_ESCAPE_EXEC_SYNTAX, Out(buffer)));
         const char *quote = strpbrk(path, WHITESPACE "'") ? "\"" : ""; // it is one word of the line
         TRY_NEW(strextend(lines, "@", quote, path, quote, " "));
     }
@@ -393,7 +394,8 @@ static int add_mount_options(cv_bus_message *message, cv_bus_error *error, Mount
         return r;
     if (strpbrk(options, WHITESPACE))
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS,
-                                 "Invalid mount options string, contains whitespace character(s): %s", options);
+                                 "Invalid mount options string, contains whitespace character(s): %s",
+                                 options);
     const PartitionDesignator designator = partition_designator_from_string(partition);
     if (designator < 0)
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "Invalid partition name %s", partition);
