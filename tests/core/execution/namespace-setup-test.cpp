@@ -224,6 +224,14 @@ TEST(NamespaceSetup, LayersLieOverAFolder) {
         for (const char *name : {"own", "one", "two"})
             EXPECT_TRUE(std::filesystem::exists(std::string(m.path_const) + "/" + name)) << name;
         EXPECT_FALSE(can_write(m.path_const));
+
+        MountEntry extension = {};
+        extension.path_const = "/run/stage/2";
+        extension.source_const = "/run/no-extension";
+        extension.mode = MOUNT_EXTENSION_DIRECTORY;
+        EXPECT_EQ(apply_one_mount("/", &extension, &p), -ENOENT);
+        extension.ignore = true;
+        EXPECT_EQ(apply_one_mount("/", &extension, &p), 0);
     });
 }
 
