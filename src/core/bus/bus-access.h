@@ -14,6 +14,8 @@ CV_API_BEGIN
 int mac_selinux_access_check_internal(cv_bus_message *message, const char *unit_path,
                                       const char *unit_context, const char *permission, const char *function,
                                       cv_bus_error *error);
+// Sees every message first.
+int mac_selinux_filter(cv_bus_message *message, void *manager, cv_bus_error *error);
 
 // 1: allowed, 0: polkit was asked, negative: refused or failed.
 int bus_verify_manage_units_async(Manager *m, cv_bus_message *call, cv_bus_error *error);

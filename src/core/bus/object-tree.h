@@ -6,6 +6,7 @@
 
 #define BUS_MANAGER_NAME "org.freedesktop.corvane1"
 #define BUS_MANAGER_PATH "/org/freedesktop/corvane1"
+#define BUS_OWN_UNIT_PATH BUS_MANAGER_PATH "/unit/self" // of whoever sent the message
 
 #define BUS_FINDER(name)                                                                                     \
     int name(cv_bus *bus, const char *path, const char *interface, void *manager, void **ret_found,          \
@@ -19,7 +20,8 @@ extern const BusObjectImplementation manager_object, manager_log_control_object,
 int bus_manager_introspect_implementations(FILE *out, const char *pattern);
 void dump_bus_properties(FILE *f); // the names, one a line
 
-// 1: found, 0: there is no such object. The path of "self" is the unit of whoever sent the present message.
+// 1: found, 0: there is no such object.
+int bus_find_sender_unit(Manager *m, cv_bus_message *message, Unit **ret);
 int find_unit(Manager *m, cv_bus *bus, const char *path, Unit **ret, cv_bus_error *error);
 BUS_FINDER(bus_job_find);            // Job
 BUS_FINDER(bus_unit_find);           // Unit

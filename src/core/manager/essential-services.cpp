@@ -66,7 +66,8 @@ void manager_recheck_dbus(Manager *m) {
             (void) bus_init_system(m);
     } else {
         bus_done_api(m);
-        bus_done_system(m);
+        if (MANAGER_IS_SYSTEM(m)) // the system's bus doesn't depend on units of a user
+            bus_done_system(m);
     }
 }
 
