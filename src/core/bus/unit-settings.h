@@ -2,6 +2,7 @@
 // Settings of units that arrive over the bus. Each type's setter gives 1 when it took the setting and 0 when
 // the name isn't one of its own.
 #include "core/control-groups/cgroup-settings.h"
+#include "core/execution/execution-records.h"
 #include "core/execution/kill-settings.h"
 #include "core/units/unit.h"
 
@@ -30,6 +31,8 @@ int bus_slice_commit_properties(Unit *u);
 
 int bus_cgroup_set_property(Unit *u, CGroupContext *c, const char *name, cv_bus_message *message,
                             unsigned flags, cv_bus_error *error);
+int bus_exec_context_set_transient_property(Unit *u, ExecContext *c, const char *name,
+                                            cv_bus_message *message, unsigned flags, cv_bus_error *error);
 int bus_kill_context_set_transient_property(Unit *u, KillContext *c, const char *name,
                                             cv_bus_message *message, unsigned flags, cv_bus_error *error);
 

@@ -1,0 +1,102 @@
+#pragma once
+// One setting of a unit that is being made over the bus. It is offered to one field after the other, until
+// one has its name:
+//     const TransientSetting setting(u, name, message, flags, error, UNIT_PRIVATE);
+//     return setting.flag("Accept", s->accept) ?: setting.number("Backlog", s->backlog) ?: ...;
+// Each gives 1 when it took the setting, 0 when the name is another, and a negative errno with the error set.
+#include "basic/text/text-edit.h"
+#include "core/bus/property-helpers.h"
+#include "core/units/transient-files.h"
+#include "fundamental/result.h"
+#include "fundamental/text-basics.h"
+#include "libcorvane/cv-bus/bus-error.h"
+
+class TransientSetting {
+public:
+    TransientSetting(Unit *u, const char *name, cv_bus_message *message, unsigned flags, cv_bus_error *error,
+                     UnitWriteFlags more_flags = {})
+        : unit(u), name(name), message(message), flags(UnitWriteFlags(flags) | more_flags), error(error) {}
+
+    int flag(const char *own, bool &field) const { return take(own, bus_set_transient_bool, &field); }
+    int number(const char *own, int &field) const { return take(own, bus_set_transient_int, &field); }
+    int number(const char *own, unsigned &field) const {
+        return take(own, bus_set_transient_unsigned, &field);
+    }
+    int number(const char *own, int64_t &field) const {
+        return take(own, bus_set_transient_message_queue, &field);
+    }
+    int size(const char *own, size_t &field) const {
+        return take(own, bus_set_transient_size_t_check_truncation, &field);
+    }
+    int mode(const char *own, mode_t &field) const { return take(own, bus_set_transient_mode_t, &field); }
+    int text(const char *own, char *&field) const { return take(own, bus_set_transient_string, &field); }
+    int path(const char *own, char *&field) const { return take(own, bus_set_transient_path, &field); }
+    int user(const char *own, char *&field) const {
+        return take(own, bus_set_transient_user_relaxed, &field);
+    }
+    int time(const char *own, usec_t &field) const { return take_time(own, field, false); }
+    int timeout(const char *own, usec_t &field) const { return take_time(own, field, true); } // 0: none
+
+    // A value with a name. The unit file gets the text as it came.
+    template <typename Value>
+    int word(const char *own, Value &field, Value (*from_string)(const char *)) const {
+        if (!streq(name, own))
+            return 0;
+        const char *value;
+        TRY(cv_bus_message_read(message, "s", &value));
+        const Value read = from_string(value);
+        if (read < 0)
+            return refuse("Invalid %s setting: %s", name, value);
+        if (applies()) {
+            field = read;
+            write(value);
+        }
+        return 1;
+    }
+    // A text that has to be valid; an empty one takes the old value away.
+    template <typename Check> int checked_text(const char *own, char *&field, Check is_valid) const {
+        if (!streq(name, own))
+            return 0;
+        const char *value;
+        TRY(cv_bus_message_read(message, "s", &value));
+        if (!is_empty(value) && !is_valid(value))
+            return refuse("Invalid %s setting: %s", name, value);
+        if (applies()) {
+            TRY(free_and_strdup(&field, is_empty(value) ? nullptr : value));
+            write(value, UNIT_ESCAPE_SPECIFIERS);
+        }
+        return 1;
+    }
+
+    int check_line(const char *value) const {
+        return fits_in_setting(value) ? 0 : refuse("Invalid %s setting: %s", name, value);
+    }
+    bool is(const char *own) const { return streq(name, own); }
+    bool applies() const { return !UNIT_WRITE_FLAGS_NOOP(flags); } // the first pass only looks
+    void write(const char *value, UnitWriteFlags more = {}) const { write_line(name, value, more); }
+    void write_line(const char *key, const char *value, UnitWriteFlags more = {}) const {
+        (void) unit_write_settingf(unit, flags | more, name, "%s=%s", key, value);
+    }
+    template <typename... Arguments> int refuse(const char *format, Arguments... arguments) const {
+        return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, format, arguments...);
+    }
+
+    Unit *const unit;
+    const char *const name;
+    cv_bus_message *const message;
+    const UnitWriteFlags flags;
+    cv_bus_error *const error;
+
+private:
+    template <typename Field>
+    int take(const char *own,
+             int (*set)(Unit *, const char *, Field *, cv_bus_message *, UnitWriteFlags, cv_bus_error *),
+             Field *field) const {
+        return streq(name, own) ? set(unit, name, field, message, flags, error) : 0;
+    }
+    int take_time(const char *own, usec_t &field, bool zero_is_infinity) const {
+        return streq(name, own) ? bus_set_transient_usec_internal(unit, name, &field, zero_is_infinity,
+                                                                  message, flags, error)
+                                : 0;
+    }
+};
