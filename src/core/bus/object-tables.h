@@ -3,6 +3,7 @@
 // object that a table's offsets lead into stands beside it.
 #include "libcorvane/cv-bus/cv-bus-vtable.h"
 
+CV_API_BEGIN
 extern const cv_bus_vtable bus_manager_vtable[], bus_manager_log_control_vtable[]; // Manager
 extern const cv_bus_vtable bus_job_vtable[];                                       // Job
 extern const cv_bus_vtable bus_unit_vtable[], bus_unit_cgroup_vtable[];            // Unit
@@ -15,3 +16,4 @@ extern const cv_bus_vtable bus_automount_vtable[], bus_device_vtable[], bus_moun
 extern const cv_bus_vtable bus_cgroup_vtable[]; // CGroupContext
 extern const cv_bus_vtable bus_exec_vtable[];   // ExecContext
 extern const cv_bus_vtable bus_kill_vtable[];   // KillContext
+CV_API_END

@@ -2,58 +2,22 @@
 
 #include "shared/config/start-conditions.h"
 #include "shared/images/partition-designators.h"
-#include "tests/core/support/test-manager.h"
-#include "tests/libcorvane/cv-bus/bus-pair.h"
+#include "tests/core/bus/bus-settings.h"
 
-struct PropertyHelpers : TestManager {
-    BusPair buses;
+struct PropertyHelpers : BusSettings {
     Unit *u = load("a.service", "[Service]\nExecStart=/bin/true\n");
     Service *s = as<Service>(u);
 
     PropertyHelpers() { EXPECT_EQ(unit_make_transient(u), 0); }
 
-    template <typename... Values> OwnedMessage message(const char *types, Values... values) {
-        OwnedMessage m;
-        EXPECT_EQ(cv_bus_message_new_signal(buses.client.get(), Out(m), "/", "a.b", "C"), 0);
-        EXPECT_GE(cv_bus_message_append(m.get(), types, values...), 0);
-        EXPECT_GE(cv_bus_message_seal(m.get(), 1, 0), 0);
-        return m;
-    }
-
-    // The lines that a setter writes, or why it refuses the value. It must say the same when it only checks,
-    // and change nothing.
-    template <typename Set> std::string outcome(cv_bus_message *value, Set set) {
-        std::string outcomes[2];
-        for (const UnitWriteFlags flags : {UnitWriteFlags{}, UNIT_RUNTIME | UNIT_PRIVATE}) {
-            BusError error;
-            const std::string before = written();
-            cv_bus_message_rewind(value, true);
-            const int r = set(value, flags, &error);
-            EXPECT_EQ(r, error.name ? -EINVAL : 1);
-            outcomes[!!flags] = error.name ? error.message : written().substr(before.size());
-            if (!flags) {
-                EXPECT_EQ(written(), before);
-            } else if (error.name) {
-                EXPECT_EQ(outcomes[0], outcomes[1]);
-            }
-        }
-        return outcomes[1];
-    }
     template <typename Field, typename... Values>
     std::string set(int (*setter)(Unit *, const char *, Field *, cv_bus_message *, UnitWriteFlags,
                                   cv_bus_error *),
                     const char *name, Field *field, const char *types, Values... values) {
-        return outcome(message(types, values...).get(),
+        return outcome(u, message(types, values...).get(),
                        [&](cv_bus_message *m, UnitWriteFlags flags, cv_bus_error *error) {
                            return setter(u, name, field, m, flags, error);
                        });
-    }
-
-    std::string written() {
-        fflush(u->transient_file);
-        const std::string text = text_of_file(folder.path("transient/a.service"));
-        const size_t section = text.find("[Service]\n");
-        return section == std::string::npos ? "" : text.substr(section + strlen("[Service]\n"));
     }
 };
 
@@ -93,7 +57,7 @@ TEST_F(PropertyHelpers, NumbersAndNames) {
               "Exit status must be in range 0…255 or negative.");
 
     const auto set_span = [&](const char *name, bool fix_0, uint64_t value) {
-        return outcome(message("t", value).get(), [&](auto *m, UnitWriteFlags flags, cv_bus_error *error) {
+        return outcome(u, message("t", value).get(), [&](auto *m, UnitWriteFlags flags, cv_bus_error *error) {
             return bus_set_transient_usec_internal(u, name, &span, fix_0, m, flags, error);
         });
     };
@@ -132,7 +96,7 @@ TEST_F(PropertyHelpers, ExitStatuses) {
 
 TEST_F(PropertyHelpers, Conditions) {
     const auto set_conditions = [&](bool is_condition, const char *types, auto... values) {
-        return outcome(message(types, values...).get(),
+        return outcome(u, message(types, values...).get(),
                        [&](auto *m, UnitWriteFlags flags, cv_bus_error *error) {
                            return bus_set_transient_conditions(u, "Conditions", &u->conditions, is_condition,
                                                                m, flags, error);
@@ -167,7 +131,7 @@ TEST_F(PropertyHelpers, CommandsComeBackAsTheyWere) {
               "ExecStart=\nExecStart=-@/bin/echo \"echo\" \"a b\"\nExecStart=:+\"/bin/sh\" \"$a\"\n"
               "ExecStart=@\"/opt/my $tool\" \"x\" \"%%n \\\"$$HOME\\\"\\n;\\\\\"\n");
 
-    const std::string lines = written();
+    const std::string lines = written(u);
     Unit *copy = load("copy.service", "[Service]\nType=oneshot\n" + lines);
     const ExecCommand *read = as<Service>(copy)->exec_command[SERVICE_EXEC_START];
     for (const ExecCommand *c = list; c; c = c->command.next, read = read->command.next) {
