@@ -31,26 +31,23 @@ struct AuditInfo {
 
 struct IdText {
     char text[sizeof "4294967295"] = "n/a";
-    IdText(int known, uid_t id) {
-        if (known >= 0)
+    IdText(int (*get)(cv_bus_creds *, uid_t *), cv_bus_creds *sender) {
+        uid_t id;
+        if (get(sender, &id) >= 0)
             snprintf(text, sizeof text, "%u", id);
     }
 };
 
 static int write_audit_info(void *data, security_class_t, char *buffer, size_t size) {
     const auto *info = static_cast<const AuditInfo *>(data);
-    uid_t login = 0, uid = 0;
-    gid_t gid = 0;
-    const IdText login_text(cv_bus_creds_get_audit_login_uid(info->sender, &login), login),
-        uid_text(cv_bus_creds_get_euid(info->sender, &uid), uid),
-        gid_text(cv_bus_creds_get_egid(info->sender, &gid), gid);
+    const IdText login(cv_bus_creds_get_audit_login_uid, info->sender),
+        uid(cv_bus_creds_get_euid, info->sender), gid(cv_bus_creds_get_egid, info->sender);
     const auto field = [](const char *value, const char *text) { return value ? text : ""; };
-    (void) snprintf(buffer, size, "auid=%s uid=%s gid=%s%s%s%s%s%s%s%s%s%s", login_text.text, uid_text.text,
-                    gid_text.text, field(info->path, " path=\""), or_empty(info->path),
-                    field(info->path, "\""), field(info->command_line, " cmdline=\""),
-                    or_empty(info->command_line), field(info->command_line, "\""),
-                    field(info->function, " function=\""), or_empty(info->function),
-                    field(info->function, "\""));
+    (void) snprintf(buffer, size, "auid=%s uid=%s gid=%s%s%s%s%s%s%s%s%s%s", login.text, uid.text, gid.text,
+                    field(info->path, " path=\""), or_empty(info->path), field(info->path, "\""),
+                    field(info->command_line, " cmdline=\""), or_empty(info->command_line),
+                    field(info->command_line, "\""), field(info->function, " function=\""),
+                    or_empty(info->function), field(info->function, "\""));
     return 0;
 }
 

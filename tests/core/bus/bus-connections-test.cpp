@@ -1,0 +1,232 @@
+#include "core/bus/bus-connections.h"
+
+#include "basic/io/descriptor.h"
+#include "core/unit-types/service.h"
+#include "core/unit-types/socket.h"
+#include "core/units/unit-bus-names.h"
+#include "libcorvane/cv-bus/bus-connection.h"
+#include "libcorvane/cv-bus/bus-message.h"
+#include "shared/bus/bus-clients.h"
+#include "shared/containers/descriptor-set.h"
+#include "tests/core/bus/manager-on-bus.h"
+#include "tests/support/captured-output.h"
+#include "tests/support/written-text.h"
+
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+
+struct UserConnections : ManagerOnBus {};
+struct SystemConnections : ManagerOnBus {
+    SystemConnections() : ManagerOnBus(RUNTIME_SCOPE_SYSTEM) {}
+};
+
+// To how many connections a signal would go.
+static int reached(Manager *m, cv_bus_track *track = nullptr) {
+    int n = 0;
+    const auto count = [](cv_bus *, void *counter) { return ++*static_cast<int *>(counter), 0; };
+    EXPECT_EQ(bus_foreach_bus(m, track, count, &n), 0);
+    return n;
+}
+
+static unsigned private_clients(const Manager *m) { return hashmap_size(m->private_buses); }
+
+// ---- Without a broker ----
+
+// Connects, and says nothing.
+static OwnedFd connect_silently(const std::string &path) {
+    OwnedFd fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
+    strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
+    EXPECT_EQ(connect(fd.get(), reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
+    return fd;
+}
+
+TEST_F(UserConnections, ClientsReachTheManagerWithoutABroker) {
+    const OwnedBus client = connect_directly();
+    struct stat st;
+    ASSERT_EQ(stat(private_socket().c_str(), &st), 0);
+    EXPECT_EQ(st.st_mode & 0077, 0u);
+    const OwnedFd silent = connect_silently(private_socket());
+    const OwnedMessage answer =
+        call(client.get(), "/org/freedesktop/corvane1", "org.freedesktop.DBus.Properties", "Get", "ss",
+             "org.freedesktop.corvane1.Manager", "Version");
+    ASSERT_TRUE(answer);
+    EXPECT_FALSE(cv_bus_message_is_method_error(answer.get(), nullptr));
+    EXPECT_STREQ(cv_bus_message_get_sender(answer.get()), "org.freedesktop.corvane1");
+    EXPECT_EQ(private_clients(m), 2u);
+    EXPECT_EQ(reached(m), 1) << "the other one hasn't said who it is";
+    EXPECT_EQ(manager_bus_n_queued_write(m), 0u);
+
+    FDSet *fds = fdset_new();
+    EXPECT_EQ(bus_fdset_add_all(m, fds), 0);
+    EXPECT_EQ(fdset_size(fds), 2u);
+    fdset_free(fds);
+
+    // A reload that the client waits for is nobody's business any more once it is gone.
+    cv_bus *ready = nullptr;
+    for (cv_bus *bus : values<cv_bus>(m->private_buses))
+        if (cv_bus_is_ready(bus) > 0)
+            ready = bus;
+    ASSERT_GE(cv_bus_message_new_signal(ready, &m->pending_reload_message, "/a", "a.b", "C"), 0);
+    cv_bus_close(client.get());
+    EXPECT_TRUE(until([&] { return private_clients(m) == 1; }));
+    EXPECT_EQ(m->pending_reload_message, nullptr);
+}
+
+TEST_F(UserConnections, OtherUsersAreRefused) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can be another user";
+    ASSERT_EQ(bus_init_private(m), 0);
+    // Whatever happened to the rights of the file.
+    const std::string path = private_socket();
+    for (std::string part = path; part != "/tmp" && part.size() > 1; part = part.substr(0, part.rfind('/')))
+        ASSERT_EQ(chmod(part.c_str(), 0777), 0) << part;
+    ASSERT_EQ(seteuid(65534), 0);
+    const OwnedFd fd = connect_silently(path);
+    ASSERT_EQ(seteuid(0), 0);
+
+    log_set_max_level(LOG_WARNING);
+    EXPECT_THAT(errors_of([&] { turn(); }), testing::HasSubstr("from unprivileged client, refusing"));
+    EXPECT_EQ(private_clients(m), 0u);
+    char byte;
+    EXPECT_LE(recv(fd.get(), &byte, 1, MSG_DONTWAIT), 0);
+    EXPECT_NE(errno, EAGAIN) << "the connection is still open";
+}
+
+TEST(PrivateSocket, IsMadeByTheFirstProcess) {
+    ManagerInFolder in(RUNTIME_SCOPE_SYSTEM);
+    EXPECT_EQ(bus_init_private(in.m), 0);
+    EXPECT_LT(in.m->private_listen_fd, 0);
+}
+TEST(PrivateSocket, NeedsAFolderOfTheUser) {
+    ManagerInFolder in(RUNTIME_SCOPE_USER);
+    unsetenv("XDG_RUNTIME_DIR");
+    errors_of([&] { EXPECT_EQ(bus_init_private(in.m), -EHOSTDOWN); });
+    setenv("XDG_RUNTIME_DIR", ("/" + std::string(110, 'x')).c_str(), 1);
+    errors_of([&] { EXPECT_EQ(bus_init_private(in.m), -ENAMETOOLONG); });
+    EXPECT_LT(in.m->private_listen_fd, 0);
+}
+
+// ---- Through the broker ----
+
+TEST_F(SystemConnections, AreOneThatIsLostAsAWhole) {
+    Unit *u = load("a.service", "[Service]\nExecStart=/bin/true\nType=oneshot\n");
+    ASSERT_EQ(unit_watch_bus_name(u, "org.example.A"), 0);
+    ASSERT_EQ(bus_init_api(m), 0);
+    ASSERT_EQ(bus_init_system(m), 0);
+    EXPECT_EQ(m->api_bus, m->system_bus);
+    EXPECT_NE(u->name_owner_match_slot, nullptr) << "the name was watched before there was a bus";
+
+    const OwnedBus client = connect_to(broker.address());
+    const char *name;
+    ASSERT_GE(cv_bus_get_unique_name(client.get(), &name), 0);
+    EXPECT_EQ(reached(m), 0);
+    char *names[] = {const_cast<char *>(name), nullptr};
+    ASSERT_EQ(bus_track_coldplug(m, &m->subscribed, false, names), 0);
+    EXPECT_EQ(reached(m), 1);
+    ASSERT_EQ(bus_track_coldplug(m, &u->bus_track, true, names), 0);
+    const OwnedMessage answer =
+        call(client.get(), "/org/freedesktop/corvane1/unit/a_2eservice", "org.freedesktop.DBus.Properties",
+             "Get", "ss", "org.freedesktop.corvane1.Unit", "Id");
+    const char *id;
+    ASSERT_TRUE(answer);
+    ASSERT_GT(cv_bus_message_read(answer.get(), "v", "s", &id), 0);
+    EXPECT_STREQ(id, "a.service");
+
+    broker.stop();
+    EXPECT_TRUE(until([&] { return !m->api_bus && !m->system_bus; }));
+    EXPECT_EQ(m->subscribed, nullptr);
+    EXPECT_EQ(u->bus_track, nullptr);
+    EXPECT_EQ(u->name_owner_match_slot, nullptr);
+    errors_of([&] { EXPECT_LT(bus_init_api(m), 0); });
+    EXPECT_EQ(m->api_bus, nullptr);
+}
+
+struct RefusedName : SystemConnections {
+    PrivateBus strict{"<allow send_destination='*'/><allow eavesdrop='true'/><deny own='*'/>"};
+};
+TEST_F(RefusedName, EndsTheConnection) {
+    setenv("DBUS_SYSTEM_BUS_ADDRESS", strict.address().c_str(), 1);
+    ASSERT_EQ(bus_init_api(m), 0);
+    ASSERT_EQ(bus_init_system(m), 0);
+    EXPECT_TRUE(until([&] { return !m->api_bus && !m->system_bus; }));
+}
+
+TEST_F(UserConnections, ClientsAreTrackedAgainAfterANewStart) {
+    ASSERT_EQ(bus_init_api(m), 0);
+    const OwnedBus client = connect_to(broker.address());
+    const char *name;
+    ASSERT_GE(cv_bus_get_unique_name(client.get(), &name), 0);
+    char *three[] = {const_cast<char *>(name), const_cast<char *>(name), const_cast<char *>(name), nullptr};
+    OwnedTrack track, again;
+    ASSERT_EQ(bus_track_coldplug(m, InOut(track), true, three), 0);
+    EXPECT_EQ(cv_bus_track_count_name(track.get(), name), 3);
+
+    const std::string line = "ref=" + std::string(name) + "\n";
+    EXPECT_EQ(written([&](FILE *f) { bus_track_serialize(track.get(), f, "ref"); }), line + line + line);
+    EXPECT_EQ(written([](FILE *f) { bus_track_serialize(nullptr, f, "ref"); }), "");
+    ASSERT_EQ(bus_track_coldplug(m, InOut(again), false, three), 0);
+    EXPECT_EQ(cv_bus_track_count_name(again.get(), name), 1);
+}
+
+// ---- What the broker asks for ----
+
+struct Activation : UserConnections {
+    // As if the broker had sent it. The answer is the name of the error, or none.
+    std::string request(const char *unit) {
+        OwnedMessage signal;
+        EXPECT_GE(cv_bus_message_new_signal(m->api_bus, Out(signal), "/org/freedesktop/DBus",
+                                            "org.freedesktop.corvane1.Activator", "ActivationRequest"),
+                  0);
+        EXPECT_GE(cv_bus_message_append(signal.get(), "s", unit), 0);
+        EXPECT_GE(cv_bus_message_set_sender(signal.get(), "org.freedesktop.DBus"), 0);
+        EXPECT_GE(cv_bus_message_seal(signal.get(), 1, 0), 0);
+        EXPECT_GE(cv_bus_message_rewind(signal.get(), true), 0);
+        signal->read_counter = ++m->api_bus->read_counter;
+        EXPECT_GE(cv_bus_enqueue_for_read(m->api_bus, signal.get()), 0);
+        error.clear();
+        for (int i = 0; i < 50 && error.empty(); i++) {
+            while (cv_bus_process(m->api_bus, nullptr) > 0 || cv_bus_process(monitor.get(), nullptr) > 0)
+                ;
+            usleep(2000);
+        }
+        return error;
+    }
+    static int note(cv_bus_message *message, void *error, cv_bus_error *) {
+        const char *unit, *name, *text;
+        if (!cv_bus_message_is_signal(message, nullptr, "ActivationFailure"))
+            return 0;
+        EXPECT_GT(cv_bus_message_read(message, "sss", &unit, &name, &text), 0);
+        *static_cast<std::string *>(error) = name;
+        return 0;
+    }
+
+    OwnedBus monitor;
+    std::string error;
+};
+TEST_F(Activation, StartsUnitsThatMayBeStarted) {
+    ASSERT_EQ(bus_init_api(m), 0);
+    monitor = connect_to(broker.address());
+    ASSERT_TRUE(
+        until([&] { return bus_name_has_owner(monitor.get(), "org.freedesktop.corvane1", nullptr) > 0; }));
+    // By then the manager has heard all that the broker said before.
+    ASSERT_TRUE(call(monitor.get(), "/org/freedesktop/corvane1", "org.freedesktop.DBus.Peer", "Ping"));
+    ASSERT_EQ(cv_bus_call_method(monitor.get(), "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                 "org.freedesktop.DBus.Monitoring", "BecomeMonitor", nullptr, nullptr, "asu",
+                                 1u, "member='ActivationFailure'", 0u),
+              1);
+    ASSERT_EQ(cv_bus_add_filter(monitor.get(), nullptr, note, &error), 0);
+
+    const Unit *target = load("a.target", "[Unit]\nDescription=A\n");
+    load("b.target", "[Unit]\nRefuseManualStart=yes\n");
+    EXPECT_EQ(request("a.target"), "org.freedesktop.corvane1.ShuttingDown");
+    as<Socket>(load("dbus.socket", "[Socket]\nListenStream=/run/never\n"))->state = SOCKET_RUNNING;
+    as<Service>(load("dbus.service", "[Service]\nExecStart=/bin/true\n"))->state = SERVICE_RUNNING;
+    EXPECT_EQ(request("b.target"), "org.freedesktop.corvane1.OnlyByDependency");
+    EXPECT_EQ(target->job, nullptr);
+    EXPECT_EQ(request("a.target"), "");
+    ASSERT_NE(target->job, nullptr);
+    EXPECT_EQ(target->job->type, JOB_START);
+}
