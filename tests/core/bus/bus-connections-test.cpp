@@ -147,11 +147,17 @@ TEST_F(SystemConnections, AreOneThatIsLostAsAWhole) {
 struct RefusedName : SystemConnections {
     PrivateBus strict{"<allow send_destination='*'/><allow eavesdrop='true'/><deny own='*'/>"};
 };
-TEST_F(RefusedName, EndsTheConnection) {
+TEST_F(RefusedName, EndsTheConnectionUntilTheNextAttempt) {
+    Unit *u = load("a.service", "[Service]\nExecStart=/bin/true\nType=oneshot\n");
+    ASSERT_EQ(unit_watch_bus_name(u, "org.example.A"), 0);
     setenv("DBUS_SYSTEM_BUS_ADDRESS", strict.address().c_str(), 1);
     ASSERT_EQ(bus_init_api(m), 0);
     ASSERT_EQ(bus_init_system(m), 0);
     EXPECT_TRUE(until([&] { return !m->api_bus && !m->system_bus; }));
+    EXPECT_EQ(u->name_owner_match_slot, nullptr);
+    setenv("DBUS_SYSTEM_BUS_ADDRESS", broker.address().c_str(), 1);
+    EXPECT_EQ(bus_init_api(m), 0);
+    EXPECT_NE(u->name_owner_match_slot, nullptr);
 }
 
 TEST_F(UserConnections, ClientsAreTrackedAgainAfterANewStart) {
