@@ -135,7 +135,7 @@ static int write_name(int fd, const char *name) {
     const ssize_t size = static_cast<ssize_t>(iovec_total_size(line, 2)), written = pwritev(fd, line, 2, 0);
     if (written != size)
         return written < 0 ? -errno : -EIO;
-    return ftruncate(fd, size), 0;
+    return ftruncate(fd, size) < 0 ? -errno : 0;
 }
 
 // 1: the number is reserved, 0: somebody has it.
