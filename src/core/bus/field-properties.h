@@ -37,9 +37,8 @@ consteval cv_bus_vtable bus_field_property(const char *name, size_t offset, uint
 
 // A getter made of a function that appends what it finds in the record: bus_getter<append_ports>
 template <typename Record>
-int bus_append_of(int (*append)(const Record *, cv_bus_message *), const void *record,
-                  cv_bus_message *reply) {
-    return append(static_cast<const Record *>(record), reply);
+int bus_append_of(int (*append)(Record *, cv_bus_message *), void *record, cv_bus_message *reply) {
+    return append(static_cast<Record *>(record), reply);
 }
 template <auto append>
 int bus_getter(cv_bus *, const char *, const char *, const char *, cv_bus_message *reply, void *record,

@@ -77,6 +77,7 @@ public:
     void write_line(const char *key, const char *value, UnitWriteFlags more = {}) const {
         (void) unit_write_settingf(unit, flags | more, name, "%s=%s", key, value);
     }
+    int refuse(const char *reason) const { return cv_bus_error_set(error, BUS_ERROR_INVALID_ARGS, reason); }
     template <typename... Arguments> int refuse(const char *format, Arguments... arguments) const {
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, format, arguments...);
     }

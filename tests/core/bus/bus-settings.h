@@ -3,6 +3,7 @@
 #include "core/units/transient-files.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
+#include "tests/support/written-text.h"
 
 struct BusSettings : TestManager {
     BusPair buses;
@@ -42,5 +43,28 @@ struct BusSettings : TestManager {
         const std::string title = "[" + std::string(UNIT_VTABLE(u)->private_section) + "]\n";
         const size_t section = text.find(title);
         return section == std::string::npos ? "" : text.substr(section + title.size());
+    }
+
+    // All properties as a client gets them.
+    std::string shown(Unit *u, const cv_bus_vtable *table) {
+        std::string answer;
+        const char *interface = unit_dbus_interface_from_type(u->type);
+        cv_bus_slot *slot = nullptr;
+        EXPECT_EQ(cv_bus_add_object_vtable(buses.server.get(), &slot, "/u", interface, table, u), 0);
+        const auto note = [](cv_bus_message *reply, void *text, cv_bus_error *) {
+            EXPECT_FALSE(cv_bus_message_get_error(reply)) << cv_bus_message_get_error(reply)->message;
+            *static_cast<std::string *>(text) =
+                ::written([&](FILE *f) { cv_bus_message_dump(reply, f, CV_BUS_MESSAGE_DUMP_SUBTREE_ONLY); });
+            return 0;
+        };
+        EXPECT_EQ(cv_bus_call_method_async(buses.client.get(), nullptr, nullptr, "/u",
+                                           "org.freedesktop.DBus.Properties", "GetAll", note, &answer, "s",
+                                           interface),
+                  1);
+        EXPECT_TRUE(buses.settle());
+        cv_bus_slot_unref(slot);
+        std::erase(answer, '\n');
+        std::erase(answer, ' ');
+        return answer;
     }
 };

@@ -6,7 +6,6 @@
 #include "core/unit-types/socket.h"
 #include "core/unit-types/timer.h"
 #include "tests/core/bus/bus-settings.h"
-#include "tests/support/written-text.h"
 
 #include <gmock/gmock.h>
 
@@ -23,28 +22,6 @@ struct TypeSettings : BusSettings {
                        [&](cv_bus_message *m, UnitWriteFlags flags, cv_bus_error *error) {
                            return UNIT_VTABLE(u)->bus_set_property(u, name, m, flags, error);
                        });
-    }
-    // All properties as a client gets them.
-    std::string shown(const cv_bus_vtable *table) {
-        std::string answer;
-        const char *interface = unit_dbus_interface_from_type(u->type);
-        cv_bus_slot *slot = nullptr;
-        EXPECT_EQ(cv_bus_add_object_vtable(buses.server.get(), &slot, "/u", interface, table, u), 0);
-        const auto note = [](cv_bus_message *reply, void *text, cv_bus_error *) {
-            EXPECT_FALSE(cv_bus_message_get_error(reply)) << cv_bus_message_get_error(reply)->message;
-            *static_cast<std::string *>(text) =
-                ::written([&](FILE *f) { cv_bus_message_dump(reply, f, CV_BUS_MESSAGE_DUMP_SUBTREE_ONLY); });
-            return 0;
-        };
-        EXPECT_EQ(cv_bus_call_method_async(buses.client.get(), nullptr, nullptr, "/u",
-                                           "org.freedesktop.DBus.Properties", "GetAll", note, &answer, "s",
-                                           interface),
-                  1);
-        EXPECT_TRUE(buses.settle());
-        cv_bus_slot_unref(slot);
-        std::erase(answer, '\n');
-        std::erase(answer, ' ');
-        return answer;
     }
 };
 using testing::HasSubstr;
@@ -71,7 +48,7 @@ TEST_F(TypeSettings, Sockets) {
     EXPECT_EQ(set("KillSignal", "i", 65), "Invalid KillSignal setting: 65");
     EXPECT_EQ(set("KillSignal", "i", 15), "KillSignal=TERM\n");
 
-    const std::string all = shown(bus_socket_vtable);
+    const std::string all = shown(u, bus_socket_vtable);
     EXPECT_THAT(all, HasSubstr("STRING\"Stream\";STRING\"/run/x.sock\";"));
     EXPECT_THAT(all, HasSubstr("STRING\"FileDescriptorName\";VARIANT\"s\"{STRING\"a.socket\";"));
     EXPECT_EQ(set("Listen", "a(ss)", 0), "ListenStream=\n");
@@ -86,7 +63,7 @@ TEST_F(TypeSettings, Timers) {
     EXPECT_EQ(set("TimersCalendar", "a(ss)", 1, "OnCalendar", "bogus"), "Invalid calendar spec");
     EXPECT_EQ(set("OnCalendar", "s", "daily"), "OnCalendar=daily\n");
     EXPECT_EQ(set("AccuracySec", "t", uint64_t(1000000)), "AccuracySec=1s\n");
-    const std::string all = shown(bus_timer_vtable);
+    const std::string all = shown(u, bus_timer_vtable);
     EXPECT_THAT(all, HasSubstr("STRING\"OnBootUSec\";UINT6490000000;"));
     EXPECT_THAT(all, HasSubstr("STRING\"OnCalendar\";STRING\"*-*-*00:00:00\";"));
     EXPECT_EQ(set("TimersMonotonic", "a(st)", 0), "OnActiveSec=\n");
@@ -98,7 +75,7 @@ TEST_F(TypeSettings, PathsAndMounts) {
     EXPECT_EQ(set("Paths", "a(ss)", 2, "PathChanged", "/a//b", "PathExists", "/c"),
               "PathChanged=/a//b\nPathExists=/c\n");
     EXPECT_EQ(set("Paths", "a(ss)", 1, "PathChanged", "b"), "Path in PathChanged is not absolute: b");
-    EXPECT_THAT(shown(bus_path_vtable),
+    EXPECT_THAT(shown(u, bus_path_vtable),
                 HasSubstr("STRING\"/c\";};STRUCT\"ss\"{STRING\"PathChanged\";STRING\"/a/b\";"));
 
     const Mount *m = make<Mount>("mnt.mount");
@@ -106,7 +83,7 @@ TEST_F(TypeSettings, PathsAndMounts) {
     EXPECT_EQ(set("Where", "s", "mnt"), "Invalid Where setting: mnt");
     EXPECT_EQ(set("LazyUnmount", "b", 1), "LazyUnmount=yes\n");
     EXPECT_TRUE(m->lazy_unmount);
-    EXPECT_THAT(shown(bus_mount_vtable), HasSubstr("STRING\"LazyUnmount\";VARIANT\"b\"{BOOLEANtrue;"));
+    EXPECT_THAT(shown(u, bus_mount_vtable), HasSubstr("STRING\"LazyUnmount\";VARIANT\"b\"{BOOLEANtrue;"));
 }
 
 TEST_F(TypeSettings, Scopes) {
@@ -119,5 +96,5 @@ TEST_F(TypeSettings, Scopes) {
     EXPECT_EQ(s->controller, nullptr);
     const OwnedMessage none = message("au", 0);
     EXPECT_EQ(UNIT_VTABLE(u)->bus_set_property(u, "PIDs", none.get(), UNIT_RUNTIME, &error), -EINVAL);
-    EXPECT_THAT(shown(bus_scope_vtable), HasSubstr("STRING\"OOMPolicy\";VARIANT\"s\"{STRING\"stop\";"));
+    EXPECT_THAT(shown(u, bus_scope_vtable), HasSubstr("STRING\"OOMPolicy\";VARIANT\"s\"{STRING\"stop\";"));
 }

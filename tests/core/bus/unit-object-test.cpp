@@ -1,0 +1,98 @@
+// A unit as clients see and change it.
+#include "core/bus/object-tables.h"
+#include "core/bus/transient-units.h"
+#include "core/bus/unit-object.h"
+#include "tests/core/bus/bus-settings.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+struct UnitObject : BusSettings {
+    // What a request does: the number of settings, or why it is refused.
+    template <typename... Values> std::string request(Unit *u, const char *types, Values... values) {
+        BusError error;
+        const OwnedMessage m = message(types, values...);
+        const int r = bus_unit_set_properties(u, m.get(), UNIT_RUNTIME, false, &error);
+        return r < 0 ? error.name + std::string(": ") + error.message : std::to_string(r);
+    }
+    template <typename... Values>
+    std::string refusal(int (*method)(cv_bus_message *, void *, cv_bus_error *), Unit *u, const char *types,
+                        Values... values) {
+        BusError error;
+        const OwnedMessage m = message(types, values...);
+        EXPECT_LT(method(m.get(), u, &error), 0);
+        return error.message ? error.message : "";
+    }
+};
+
+TEST_F(UnitObject, ShowsWhatItIs) {
+    Unit *u = load("a.service", "[Unit]\nDescription=Something\nWants=b.target\nConditionPathExists=|!/none\n"
+                                "[Service]\nExecStart=/bin/true\n");
+    const std::string all = shown(u, bus_unit_vtable);
+    for (const char *part : {"STRING\"Id\";VARIANT\"s\"{STRING\"a.service\";",
+                             "STRING\"Description\";VARIANT\"s\"{STRING\"Something\";",
+                             "STRING\"Wants\";VARIANT\"as\"{ARRAY\"s\"{STRING\"b.target\";",
+                             "STRING\"ActiveState\";VARIANT\"s\"{STRING\"inactive\";",
+                             "STRING\"Job\";VARIANT\"(uo)\"{STRUCT\"uo\"{UINT320;",
+                             "STRING\"ConditionPathExists\";BOOLEANtrue;BOOLEANtrue;STRING\"/none\";INT320;"})
+        EXPECT_THAT(all, HasSubstr(part));
+    EXPECT_THAT(
+        shown(load("missing.service"), bus_unit_vtable),
+        HasSubstr("STRING\"org.freedesktop.corvane1.NoSuchUnit\";STRING\"Unitmissing.servicenotfound.\";"));
+    EXPECT_THAT(shown(u, bus_unit_cgroup_vtable),
+                HasSubstr("STRING\"MemoryPeak\";VARIANT\"t\"{UINT64184467440"));
+}
+
+TEST_F(UnitObject, ARequestTakesEffectWholeOrNotAtAll) {
+    Unit *u = load("a.timer");
+    ASSERT_EQ(unit_make_transient(u), 0);
+    EXPECT_EQ(
+        request(u, "a(sv)", 2, "RefuseManualStart", "b", 1, "Nonsense", "b", 1),
+        "org.freedesktop.DBus.Error.PropertyReadOnly: Cannot set property Nonsense, or unknown property.");
+    EXPECT_FALSE(u->refuse_manual_start);
+    EXPECT_EQ(request(u, "a(sv)", 2, "RefuseManualStart", "b", 1, "JobTimeoutUSec", "t", uint64_t(0)), "2");
+    EXPECT_TRUE(u->refuse_manual_start);
+    EXPECT_EQ(u->job_timeout, USEC_INFINITY);
+    EXPECT_EQ(u->job_running_timeout, USEC_INFINITY);
+    EXPECT_EQ(request(u, "a(sv)", 1, "RefuseManualStart", "s", "x"),
+              "System.Error.ENXIO: Failed to set unit properties: Unexpected message contents");
+}
+
+TEST_F(UnitObject, RefusesWhatNoUnitCanBe) {
+    Unit *u = load("a.service");
+    ASSERT_EQ(unit_make_transient(u), 0);
+    const auto reason = [&](const char *name, const char *value) {
+        const std::string answer = request(u, "a(sv)", 1, name, "as", 1, value);
+        return answer.substr(answer.find(": ") + 2);
+    };
+    EXPECT_EQ(reason("Wants", "b@.service"), "Invalid unit name b@.service");
+    EXPECT_EQ(reason("WantedBy", "b.service"), "Dependency type WantedBy may not be created transiently.");
+    EXPECT_EQ(reason("RequiresMountsFor", "srv"), "Path specified in RequiresMountsFor is not absolute: srv");
+    EXPECT_EQ(reason("Documentation", "here"), "Invalid URL in Documentation: here");
+    EXPECT_EQ(reason("Markers", "dirty"), "Unknown marker \"dirty\".");
+    EXPECT_EQ(request(u, "a(sv)", 1, "Slice", "s", "b.service"),
+              "org.freedesktop.DBus.Error.InvalidArgs: Unit name 'b.service' is not a slice");
+    EXPECT_EQ(request(load("a.timer"), "a(sv)", 1, "Slice", "s", "a.slice"),
+              "org.freedesktop.DBus.Error.PropertyReadOnly: Cannot set property Slice, or unknown property.");
+
+    EXPECT_EQ(request(u, "a(sv)", 1, "Markers", "as", 1, "needs-reload"), "1");
+    EXPECT_EQ(request(u, "a(sv)", 1, "Markers", "as", 1, "+needs-restart"), "1");
+    EXPECT_EQ(u->markers, 3u);
+    EXPECT_EQ(request(u, "a(sv)", 1, "Markers", "as", 1, "-needs-reload"), "1");
+    EXPECT_EQ(u->markers, 2u);
+    EXPECT_THAT(request(u, "a(sv)", 1, "Markers", "as", 2, "+needs-restart", "needs-reload"),
+                HasSubstr("Bad marker syntax."));
+}
+
+TEST_F(UnitObject, MethodsCheckTheirArguments) {
+    Unit *u = load("a.service", "[Service]\nExecStart=/bin/true\n");
+    EXPECT_EQ(refusal(bus_unit_method_kill, u, "si", "nobody", 15), "Invalid who argument: nobody");
+    EXPECT_EQ(refusal(bus_unit_method_kill, u, "si", "", 65), "Signal number out of range.");
+    EXPECT_EQ(refusal(bus_unit_method_clean, u, "as", 1, "attic"), "Invalid resource type: attic");
+    EXPECT_EQ(refusal(bus_unit_method_attach_processes, u, "sau", "a", 0),
+              "Control group path is not absolute: a");
+    EXPECT_EQ(refusal(bus_unit_method_attach_processes, u, "sau", "", 0),
+              "Process migration not available on non-delegated units.");
+    EXPECT_EQ(refusal(bus_unit_method_unref, u, ""), "Unit has not been referenced yet.");
+}
