@@ -4,12 +4,15 @@
 //     const TransientSetting setting(u, name, message, flags, error, UNIT_PRIVATE);
 //     return setting.flag("Accept", s->accept) ?: setting.number("Backlog", s->backlog) ?: ...;
 // Each gives 1 when it took the setting, 0 when the name is another, and a negative errno with the error set.
+#include "basic/process/signal-names.h"
 #include "basic/text/text-edit.h"
 #include "core/bus/property-helpers.h"
 #include "core/units/transient-files.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
 #include "libcorvane/cv-bus/bus-error.h"
+
+#include <signal.h>
 
 class TransientSetting {
 public:
@@ -50,6 +53,19 @@ public:
         if (applies()) {
             field = read;
             write(value);
+        }
+        return 1;
+    }
+    int signal(const char *own, int &field) const {
+        if (!streq(name, own))
+            return 0;
+        int value;
+        TRY(cv_bus_message_read(message, "i", &value));
+        if (value <= 0 || value >= _NSIG)
+            return refuse("Invalid %s setting: %i", name, value);
+        if (applies()) {
+            field = value;
+            write(signal_to_string(value));
         }
         return 1;
     }

@@ -3,6 +3,7 @@
 #include "core/unit-types/mount.h"
 #include "core/unit-types/path.h"
 #include "core/unit-types/scope.h"
+#include "core/unit-types/service.h"
 #include "core/unit-types/socket.h"
 #include "core/unit-types/timer.h"
 #include "tests/core/bus/bus-settings.h"
@@ -53,6 +54,31 @@ TEST_F(TypeSettings, Sockets) {
     EXPECT_THAT(all, HasSubstr("STRING\"FileDescriptorName\";VARIANT\"s\"{STRING\"a.socket\";"));
     EXPECT_EQ(set("Listen", "a(ss)", 0), "ListenStream=\n");
     EXPECT_EQ(s->ports, nullptr);
+}
+
+TEST_F(TypeSettings, Services) {
+    const Service *s = make<Service>("a.service");
+    EXPECT_EQ(set("Type", "s", "forking"), "Type=forking\n");
+    EXPECT_EQ(set("Type", "s", "spoon"), "Invalid Type setting: spoon");
+    EXPECT_EQ(set("PIDFile", "s", "/var/run/x.pid"), "PIDFile=/run/x.pid\n");
+    EXPECT_EQ(set("PIDFile", "s", "/run/../x.pid"), "PIDFile= path '/run/../x.pid' is not valid");
+    EXPECT_STREQ(s->pid_file, "/run/x.pid");
+    EXPECT_EQ(set("TimeoutStartUSec", "t", uint64_t(0)), "TimeoutStartSec=0\n");
+    EXPECT_TRUE(s->start_timeout_defined);
+    EXPECT_EQ(s->timeout_start_usec, 0u);
+    EXPECT_EQ(set("ReloadSignal", "i", 0), "Invalid ReloadSignal setting: 0");
+    EXPECT_EQ(set("BusName", "s", "a"), "Invalid BusName setting: a");
+    EXPECT_EQ(set("OpenFile", "a(sst)", 1, "/a", "log", uint64_t(2)), "OpenFile=/a:log:append\n");
+    EXPECT_EQ(set("ExecStart", "a(sasb)", 1, "/bin/true", 1, "/bin/true", 0),
+              "ExecStart=\nExecStart=\"/bin/true\"\n");
+    EXPECT_EQ(set("SuccessExitStatus", "(aiai)", 1, 3, 1, 15),
+              "SuccessExitStatus=3\nSuccessExitStatus=TERM\n");
+    const std::string all = shown(u, bus_service_vtable);
+    for (const char *part :
+         {"STRING\"PIDFile\";VARIANT\"s\"{STRING\"/run/x.pid\";",
+          "STRING\"SuccessExitStatus\";VARIANT\"(aiai)\"{STRUCT\"aiai\"{ARRAY\"i\"{INT323;",
+          "STRING\"ExecStartEx\";VARIANT\"a(sasasttttuii)\"{", "STRING\"/a\";STRING\"log\";UINT642;"})
+        EXPECT_THAT(all, HasSubstr(part));
 }
 
 TEST_F(TypeSettings, Timers) {
