@@ -1,5 +1,5 @@
-// Messages, and calls that wait for their reply: to a peer that answers in a thread of this process, and to a broker of
-// our own, where only this process's time counts.
+// Messages, and calls that wait for their reply: to a peer that answers in a thread of this process, and to a
+// broker of our own, where only this process's time counts.
 #include "libcorvane/cv-bus/bus-message.h"
 
 #include <benchmark/benchmark.h>
@@ -28,8 +28,8 @@ cv_bus *ours() {
 
 cv_bus_message *build_ours(bool large) {
     cv_bus_message *m;
-    if (cv_bus_message_new_method_call(ours(), &m, "org.example.Service", "/org/example/object", "org.example.Interface",
-                                       "Method") < 0)
+    if (cv_bus_message_new_method_call(ours(), &m, "org.example.Service", "/org/example/object",
+                                       "org.example.Interface", "Method") < 0)
         abort();
     if (large) {
         cv_bus_message_open_container(m, 'a', "{sv}");
@@ -76,8 +76,8 @@ void read_ours(benchmark::State &state, bool large) {
 // ---- libdbus ----
 
 DBusMessage *build_theirs(bool large) {
-    DBusMessage *m = dbus_message_new_method_call("org.example.Service", "/org/example/object", "org.example.Interface",
-                                                  "Method");
+    DBusMessage *m = dbus_message_new_method_call("org.example.Service", "/org/example/object",
+                                                  "org.example.Interface", "Method");
     if (large) {
         DBusMessageIter all, dictionary, entry, variant;
         dbus_message_iter_init_append(m, &all);
@@ -96,8 +96,8 @@ DBusMessage *build_theirs(bool large) {
         const char *unit = "some-unit.service", *mode = "replace";
         dbus_uint32_t number = 7;
         dbus_bool_t on = true;
-        dbus_message_append_args(m, DBUS_TYPE_STRING, &unit, DBUS_TYPE_STRING, &mode, DBUS_TYPE_UINT32, &number,
-                                 DBUS_TYPE_BOOLEAN, &on, DBUS_TYPE_INVALID);
+        dbus_message_append_args(m, DBUS_TYPE_STRING, &unit, DBUS_TYPE_STRING, &mode, DBUS_TYPE_UINT32,
+                                 &number, DBUS_TYPE_BOOLEAN, &on, DBUS_TYPE_INVALID);
     }
     dbus_message_set_serial(m, 1);
     dbus_message_lock(m);
@@ -124,7 +124,8 @@ void read_theirs(benchmark::State &state, bool large) {
             DBusMessageIter all, dictionary, entry, variant;
             dbus_message_iter_init(parsed, &all);
             dbus_message_iter_recurse(&all, &dictionary);
-            for (; dbus_message_iter_get_arg_type(&dictionary) != DBUS_TYPE_INVALID; dbus_message_iter_next(&dictionary)) {
+            for (; dbus_message_iter_get_arg_type(&dictionary) != DBUS_TYPE_INVALID;
+                 dbus_message_iter_next(&dictionary)) {
                 dbus_message_iter_recurse(&dictionary, &entry);
                 dbus_message_iter_get_basic(&entry, &text);
                 dbus_message_iter_next(&entry);
@@ -133,7 +134,8 @@ void read_theirs(benchmark::State &state, bool large) {
                 benchmark::DoNotOptimize(number);
             }
         } else if (!dbus_message_get_args(parsed, nullptr, DBUS_TYPE_STRING, &text, DBUS_TYPE_STRING, &other,
-                                          DBUS_TYPE_UINT32, &number, DBUS_TYPE_BOOLEAN, &on, DBUS_TYPE_INVALID))
+                                          DBUS_TYPE_UINT32, &number, DBUS_TYPE_BOOLEAN, &on,
+                                          DBUS_TYPE_INVALID))
             abort();
         dbus_message_unref(parsed);
     }
@@ -143,15 +145,18 @@ void read_theirs(benchmark::State &state, bool large) {
 
 // ---- Calls ----
 
-int answer_ours(cv_bus_message *m, void *, cv_bus_error *) { return cv_bus_reply_method_return(m, "s", "reply"); }
+int answer_ours(cv_bus_message *m, void *, cv_bus_error *) {
+    return cv_bus_reply_method_return(m, "s", "reply");
+}
 
 cv_bus *direct_ours() {
     int ends[2];
     cv_bus *server, *client;
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0 || cv_bus_new(&server) < 0 ||
-        cv_bus_set_fd(server, ends[0], ends[0]) < 0 || cv_bus_set_server(server, true, {.qwords = {1, 2}}) < 0 ||
-        cv_bus_start(server) < 0 || cv_bus_add_object(server, nullptr, "/", answer_ours, nullptr) < 0 ||
-        cv_bus_new(&client) < 0 || cv_bus_set_fd(client, ends[1], ends[1]) < 0 || cv_bus_start(client) < 0)
+        cv_bus_set_fd(server, ends[0], ends[0]) < 0 ||
+        cv_bus_set_server(server, true, {.qwords = {1, 2}}) < 0 || cv_bus_start(server) < 0 ||
+        cv_bus_add_object(server, nullptr, "/", answer_ours, nullptr) < 0 || cv_bus_new(&client) < 0 ||
+        cv_bus_set_fd(client, ends[1], ends[1]) < 0 || cv_bus_start(client) < 0)
         abort();
     std::thread([server] {
         for (int r = 0; r >= 0;) {
@@ -185,7 +190,8 @@ DBusConnection *direct_theirs() {
         server, [](DBusWatch *watch, void *) -> dbus_bool_t { return listening = watch, true; },
         [](DBusWatch *, void *) {}, nullptr, nullptr, nullptr);
     dbus_server_set_new_connection_function(
-        server, [](DBusServer *, DBusConnection *bus, void *) { accepted = dbus_connection_ref(bus); }, nullptr, nullptr);
+        server, [](DBusServer *, DBusConnection *bus, void *) { accepted = dbus_connection_ref(bus); },
+        nullptr, nullptr);
     char *address = dbus_server_get_address(server);
     DBusConnection *client = dbus_connection_open_private(address, nullptr);
     dbus_free(address);
@@ -198,11 +204,13 @@ DBusConnection *direct_theirs() {
     return client;
 }
 
-void call_ours(benchmark::State &state, cv_bus *bus, const char *destination, const char *path, const char *member) {
+void call_ours(benchmark::State &state, cv_bus *bus, const char *destination, const char *path,
+               const char *member) {
     for (auto _ : state) {
         cv_bus_message *reply;
         const char *text;
-        if (cv_bus_call_method(bus, destination, path, "org.freedesktop.DBus", member, nullptr, &reply, nullptr) < 0 ||
+        if (cv_bus_call_method(bus, destination, path, "org.freedesktop.DBus", member, nullptr, &reply,
+                               nullptr) < 0 ||
             cv_bus_message_read(reply, "s", &text) <= 0)
             abort();
         cv_bus_message_unref(reply);
@@ -242,16 +250,21 @@ int main(int argc, char **argv) {
     benchmark::Initialize(&argc, argv);
     for (const bool large : {false, true}) {
         const std::string what = large ? "dictionary" : "call";
-        benchmark::RegisterBenchmark(("build/" + what + "/ours").c_str(), [=](auto &state) { build_ours(state, large); });
-        benchmark::RegisterBenchmark(("build/" + what + "/libdbus").c_str(), [=](auto &state) { build_theirs(state, large); });
-        benchmark::RegisterBenchmark(("parse and read/" + what + "/ours").c_str(), [=](auto &state) { read_ours(state, large); });
-        benchmark::RegisterBenchmark(("parse and read/" + what + "/libdbus").c_str(), [=](auto &state) { read_theirs(state, large); });
+        benchmark::RegisterBenchmark(("build/" + what + "/ours").c_str(),
+                                     [=](auto &state) { build_ours(state, large); });
+        benchmark::RegisterBenchmark(("build/" + what + "/libdbus").c_str(),
+                                     [=](auto &state) { build_theirs(state, large); });
+        benchmark::RegisterBenchmark(("parse and read/" + what + "/ours").c_str(),
+                                     [=](auto &state) { read_ours(state, large); });
+        benchmark::RegisterBenchmark(("parse and read/" + what + "/libdbus").c_str(),
+                                     [=](auto &state) { read_theirs(state, large); });
     }
     cv_bus *const direct = direct_ours();
     DBusConnection *const direct_peer = direct_theirs();
-    benchmark::RegisterBenchmark("call/peer/ours", [=](auto &state) { call_ours(state, direct, nullptr, "/", "GetId"); });
-    benchmark::RegisterBenchmark("call/peer/libdbus",
-                                 [=](auto &state) { call_theirs(state, direct_peer, nullptr, "/", "GetId"); });
+    benchmark::RegisterBenchmark("call/peer/ours",
+                                 [=](auto &state) { call_ours(state, direct, nullptr, "/", "GetId"); });
+    benchmark::RegisterBenchmark(
+        "call/peer/libdbus", [=](auto &state) { call_theirs(state, direct_peer, nullptr, "/", "GetId"); });
 
     const Broker broker;
     cv_bus *client;
@@ -263,7 +276,7 @@ int main(int argc, char **argv) {
     const char *const driver = "org.freedesktop.DBus", *const path = "/org/freedesktop/DBus";
     benchmark::RegisterBenchmark("call/broker/ours",
                                  [=](auto &state) { call_ours(state, client, driver, path, "GetId"); });
-    benchmark::RegisterBenchmark("call/broker/libdbus",
-                                 [=](auto &state) { call_theirs(state, client_peer, driver, path, "GetId"); });
+    benchmark::RegisterBenchmark(
+        "call/broker/libdbus", [=](auto &state) { call_theirs(state, client_peer, driver, path, "GetId"); });
     benchmark::RunSpecifiedBenchmarks();
 }

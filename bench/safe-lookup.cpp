@@ -55,7 +55,8 @@ int main(int argc, char **argv) {
     for (const auto &[name, path] : {std::pair{"1 step", "usr"}, std::pair{"3 steps", "usr/lib/services"},
                                      std::pair{"8 steps", "usr/lib/services/one/two/three/four/five"},
                                      std::pair{"3 steps and a link", "lib/services"}}) {
-        const std::string at = std::string(name) + " below a folder", below = std::string(name) + " below a path";
+        const std::string at = std::string(name) + " below a folder",
+                          below = std::string(name) + " below a path";
         benchmark::RegisterBenchmark((at + "/ours").c_str(), [=](benchmark::State &state) {
             run(state, [=] {
                 int fd = -EBADF;

@@ -1,5 +1,6 @@
 #pragma once
-// What the two programs that build the image share: whole files in memory, and an end with a message on any error.
+// What the two programs that build the image share: whole files in memory, and an end with a message on any
+// error.
 #include <elf.h>
 #include <stdarg.h>
 #include <stdint.h>
@@ -46,8 +47,8 @@ class ElfFile {
 public:
     explicit ElfFile(const char *path) : path_(path), content_(read_file(path)) {
         const auto *header = content_.size() < sizeof(Elf64_Ehdr) ? nullptr : &this->header();
-        if (!header || memcmp(header->e_ident, ELFMAG, SELFMAG) != 0 || header->e_ident[EI_CLASS] != ELFCLASS64 ||
-            header->e_machine != EM_X86_64)
+        if (!header || memcmp(header->e_ident, ELFMAG, SELFMAG) != 0 ||
+            header->e_ident[EI_CLASS] != ELFCLASS64 || header->e_machine != EM_X86_64)
             fail("%s: no ELF file for x86-64", path);
     }
 

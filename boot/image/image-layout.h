@@ -1,5 +1,6 @@
 #pragma once
-// The headers of the image file, which is an EFI application and an image for x86 boot loaders at the same time.
+// The headers of the image file, which is an EFI application and an image for x86 boot loaders at the same
+// time.
 #include <stdint.h>
 
 #include "boot/runtime/boot-parameters.h"
@@ -49,7 +50,7 @@ struct [[gnu::packed]] PeHeaders {
     uint32_t image_size = 0;
     uint32_t header_size = PE_HEADERS_SIZE;
     uint32_t checksum = 0;
-    uint16_t subsystem = 10; // EFI application
+    uint16_t subsystem = 10;              // EFI application
     uint16_t dll_characteristics = 0x100; // pages needn't be writable and executable at once
     uint64_t stack_and_heap_sizes[4] = {};
     uint32_t loader_flags = 0;

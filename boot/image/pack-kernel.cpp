@@ -1,6 +1,5 @@
-// Packs a kernel for the boot image: its segments, the places to relocate, all compressed, and the facts that the
-// image's code needs about it.
-// usage: pack-kernel KERNEL PAYLOAD FACTS
+// Packs a kernel for the boot image: its segments, the places to relocate, all compressed, and the facts that
+// the image's code needs about it. usage: pack-kernel KERNEL PAYLOAD FACTS
 #include <algorithm>
 
 #include <zstd.h>
@@ -15,7 +14,8 @@ constexpr uint64_t PAGE = 4096;
 constexpr uint64_t round_down(uint64_t value, uint64_t unit) { return value / unit * unit; }
 constexpr uint64_t round_up(uint64_t value, uint64_t unit) { return round_down(value + unit - 1, unit); }
 
-// The ELF header, the program headers and the segments, all where the kernel file has them. Nothing else is left.
+// The ELF header, the program headers and the segments, all where the kernel file has them. Nothing else is
+// left.
 Bytes copy_segments(const ElfFile &kernel) {
     Elf64_Ehdr header = kernel.header();
     header.e_shoff = header.e_shnum = header.e_shstrndx = 0;
@@ -52,8 +52,8 @@ Relocations find_relocations(const ElfFile &kernel) {
     const auto sections = kernel.sections();
     bool found = false;
     for (const Elf64_Shdr &section : sections) {
-        if (section.sh_type != SHT_RELA || section.sh_info >= sections.size() || section.sh_link >= sections.size() ||
-            !(sections[section.sh_info].sh_flags & SHF_ALLOC))
+        if (section.sh_type != SHT_RELA || section.sh_info >= sections.size() ||
+            section.sh_link >= sections.size() || !(sections[section.sh_info].sh_flags & SHF_ALLOC))
             continue;
         found = true;
         const auto symbols = kernel.table<Elf64_Sym>(sections[section.sh_link]);
@@ -68,11 +68,17 @@ Relocations find_relocations(const ElfFile &kernel) {
             case R_X86_64_NONE:
             case R_X86_64_PC32:
             case R_X86_64_PLT32:
-            case R_X86_64_PC64: break;
+            case R_X86_64_PC64:
+                break;
             case R_X86_64_32:
-            case R_X86_64_32S: result.fields32.push_back(field); break;
-            case R_X86_64_64: result.fields64.push_back(field); break;
-            default: fail("relocations of type %lu are not supported", type);
+            case R_X86_64_32S:
+                result.fields32.push_back(field);
+                break;
+            case R_X86_64_64:
+                result.fields64.push_back(field);
+                break;
+            default:
+                fail("relocations of type %lu are not supported", type);
             }
         }
     }
@@ -159,8 +165,8 @@ std::string describe(const ElfFile &kernel, const Bytes &payload, size_t unpacke
              "    .relocation_bound = 0x%lx,\n"
              "    .protected_ranges = {{0x%lx, 0x%lx}, {0x%lx, 0x%lx}},\n"
              "};\n",
-             payload.size(), unpacked_size, round_up(memory_end, PAGE), file_end, code[0].offset, code[0].size,
-             code[1].offset, code[1].size);
+             payload.size(), unpacked_size, round_up(memory_end, PAGE), file_end, code[0].offset,
+             code[0].size, code[1].offset, code[1].size);
     return text;
 }
 

@@ -67,7 +67,8 @@ template <typename T> void write(Bytes &content, size_t offset, const T &value) 
 }
 
 FileStart file_start(const Core &core) {
-    const uint32_t data_start = core["data_start"], data_end = core["data_end"], image_end = core["image_end"];
+    const uint32_t data_start = core["data_start"], data_end = core["data_end"],
+                   image_end = core["image_end"];
     const auto code_size = static_cast<uint32_t>(data_start - IMAGE_FILE_OFFSET);
     const auto setup_size = static_cast<uint32_t>(IMAGE_FILE_OFFSET - PE_HEADERS_SIZE);
 
@@ -76,20 +77,24 @@ FileStart file_start(const Core &core) {
     start.pe.data_size = image_end - data_start;
     start.pe.entry_point = core["stub_image_entry"];
     start.pe.image_size = image_end;
-    start.pe.sections[0] = {".setup", setup_size, PE_HEADERS_SIZE, setup_size, PE_HEADERS_SIZE, 0, 0, 0, 0, 0x42000040};
-    start.pe.sections[1] = {".text", code_size, IMAGE_FILE_OFFSET, code_size, IMAGE_FILE_OFFSET, 0, 0, 0, 0, 0x60000020};
-    start.pe.sections[2] = {".data", image_end - data_start, data_start, data_end - data_start, data_start, 0, 0, 0, 0,
-                            0xc0000040};
+    start.pe.sections[0] = {".setup", setup_size, PE_HEADERS_SIZE, setup_size, PE_HEADERS_SIZE, 0, 0,
+                            0,        0,          0x42000040};
+    start.pe.sections[1] = {".text", code_size, IMAGE_FILE_OFFSET, code_size, IMAGE_FILE_OFFSET, 0, 0,
+                            0,       0,         0x60000020};
+    start.pe.sections[2] = {
+        ".data",   image_end - data_start, data_start, data_end - data_start, data_start, 0, 0, 0, 0,
+        0xc0000040};
     return start;
 }
 
-// What a boot loader reserves. The image moves to the end of it and then unpacks the kernel from its start on, so the
-// payload must stay ahead of what is written.
+// What a boot loader reserves. The image moves to the end of it and then unpacks the kernel from its start
+// on, so the payload must stay ahead of what is written.
 uint32_t reserved_size(const Core &core, const Bytes &content, const PayloadFacts &facts) {
     const uint32_t payload = core["payload_start"], payload_end = core["payload_end"];
     const size_t frame_size = ZSTD_findFrameCompressedSize(content.data() + payload, payload_end - payload);
-    const size_t margin =
-        ZSTD_isError(frame_size) ? frame_size : ZSTD_decompressionMargin(content.data() + payload, frame_size);
+    const size_t margin = ZSTD_isError(frame_size)
+                              ? frame_size
+                              : ZSTD_decompressionMargin(content.data() + payload, frame_size);
     if (ZSTD_isError(margin))
         fail("the payload is broken: %s", ZSTD_getErrorName(margin));
     const uint64_t unpacking = facts.unpacked_size + margin + (core["image_end"] - payload_end);
@@ -106,7 +111,7 @@ setup_header boot_header(const Core &core, const Bytes &content, const setup_hea
         .syssize = static_cast<uint32_t>((core_size + 15) / 16),
         .vid_mode = 0xffff,
         .boot_flag = 0xaa55,
-        .jump = 0x6aeb, // over this header
+        .jump = 0x6aeb,       // over this header
         .header = 0x53726448, // "HdrS"
         .version = 0x020f,
         .start_sys_seg = 0x1000,
@@ -119,14 +124,15 @@ setup_header boot_header(const Core &core, const Bytes &content, const setup_hea
         .kernel_alignment = KERNEL_ALIGNMENT,
         .relocatable_kernel = 1,
         .min_alignment = 21, // 2 MiB
-        .xloadflags = XLOADFLAG_KERNEL_64 | XLOADFLAG_ABOVE_4G | XLOADFLAG_EFI_HANDOVER_64 | XLOADFLAG_5LEVEL |
-                      XLOADFLAG_5LEVEL_ENABLED,
+        .xloadflags = XLOADFLAG_KERNEL_64 | XLOADFLAG_ABOVE_4G | XLOADFLAG_EFI_HANDOVER_64 |
+                      XLOADFLAG_5LEVEL | XLOADFLAG_5LEVEL_ENABLED,
         .cmdline_size = 2047,
         .payload_offset = static_cast<uint32_t>(core["payload_start"] - IMAGE_FILE_OFFSET),
         .payload_length = core["payload_end"] - core["payload_start"],
         .pref_address = KERNEL_LINK_ADDRESS,
         .init_size = reserved_size(core, content, facts),
-        .handover_offset = static_cast<uint32_t>(core["stub_handover_entry"] - IMAGE_FILE_OFFSET - ENTRY_64_OFFSET),
+        .handover_offset =
+            static_cast<uint32_t>(core["stub_handover_entry"] - IMAGE_FILE_OFFSET - ENTRY_64_OFFSET),
         .kernel_info_offset = static_cast<uint32_t>(core["kernel_info"] - IMAGE_FILE_OFFSET),
     };
 }
@@ -143,7 +149,8 @@ void check_layout(const Core &core, const Bytes &content, const Bytes &setup) {
     expect(core["data_start"] % SECTION_ALIGNMENT == 0 && content.size() % FILE_ALIGNMENT == 0, "alignment");
     const auto facts = read<PayloadFacts>(content, core["payload_facts"]);
     expect(facts.length == core["payload_end"] - core["payload_start"], "payload length");
-    expect(read<uint32_t>(content, core["payload_end"] - sizeof(uint32_t)) == facts.unpacked_size, "unpacked size");
+    expect(read<uint32_t>(content, core["payload_end"] - sizeof(uint32_t)) == facts.unpacked_size,
+           "unpacked size");
 }
 
 } // namespace

@@ -73,13 +73,15 @@ struct ConfigTables {
         for (uint64_t i = 0; i < count; i++) {
             const uint8_t *entry = entries + i * entry_size;
             if (memcmp(entry, &guid, sizeof guid) == 0)
-                return address_size == 8 ? read<uint64_t>(entry + sizeof guid) : read<uint32_t>(entry + sizeof guid);
+                return address_size == 8 ? read<uint64_t>(entry + sizeof guid)
+                                         : read<uint32_t>(entry + sizeof guid);
         }
         return 0;
     }
 };
 
-// A kernel that starts the next one without the firmware has moved the list and says here where it is; 0: it didn't.
+// A kernel that starts the next one without the firmware has moved the list and says here where it is; 0: it
+// didn't.
 uint64_t tables_of_previous_kernel() {
     constexpr size_t TABLES = 16;
     for (uint64_t next = boot_parameters->hdr.setup_data; next;) {
@@ -103,7 +105,8 @@ ConfigTables config_tables(EfiKind kind) {
         tables = {at_address<const uint8_t>(moved ? moved : read<uint64_t>(system_table + 0x70)),
                   read<uint64_t>(system_table + 0x68), 8};
     } else {
-        tables = {at_address<const uint8_t>(read<uint32_t>(system_table + 0x44)), read<uint32_t>(system_table + 0x40), 4};
+        tables = {at_address<const uint8_t>(read<uint32_t>(system_table + 0x44)),
+                  read<uint32_t>(system_table + 0x40), 4};
     }
     if (!tables.entries)
         boot_die("EFI config table not found.");
@@ -119,7 +122,8 @@ bool sums_to_zero(const uint8_t *bytes, size_t size) {
 
 bool is_root_pointer(const uint8_t *candidate) {
     return memcmp(candidate, "RSD PTR ", 8) == 0 && sums_to_zero(candidate, FIRST_REVISION_SIZE) &&
-           (reinterpret_cast<const RootPointer *>(candidate)->revision < 2 || sums_to_zero(candidate, sizeof(RootPointer)));
+           (reinterpret_cast<const RootPointer *>(candidate)->revision < 2 ||
+            sums_to_zero(candidate, sizeof(RootPointer)));
 }
 
 uint32_t scan_for_root_pointer(uint32_t start, uint32_t size) {
@@ -148,7 +152,8 @@ public:
         if (!table_ || table_->length < sizeof(TableHeader) + address_size_)
             return nullptr;
         const auto *entry = reinterpret_cast<const uint8_t *>(table_ + 1);
-        for (size_t left = table_->length - sizeof(TableHeader); left >= address_size_; left -= address_size_) {
+        for (size_t left = table_->length - sizeof(TableHeader); left >= address_size_;
+             left -= address_size_) {
             const uint64_t address = address_size_ == 8 ? read<uint64_t>(entry) : read<uint32_t>(entry);
             const auto *table = at_address<const TableHeader>(address);
             if (table && memcmp(table->signature, signature, 4) == 0)
@@ -188,7 +193,8 @@ size_t srat_count_immovable() {
     const uint64_t root = acpi_find_rsdp_address();
     if (!root)
         return 0;
-    const TableHeader *srat = RootTable(*at_address<const RootPointer>(root), acpi_option_is("rsdt")).find("SRAT");
+    const TableHeader *srat =
+        RootTable(*at_address<const RootPointer>(root), acpi_option_is("rsdt")).find("SRAT");
     if (!srat)
         return 0;
 

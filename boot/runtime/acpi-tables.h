@@ -1,5 +1,6 @@
 #pragma once
-// Finds the firmware's ACPI tables and reads from them which memory can't be taken out of the running machine.
+// Finds the firmware's ACPI tables and reads from them which memory can't be taken out of the running
+// machine.
 #include <stddef.h>
 #include <stdint.h>
 

@@ -6,7 +6,7 @@
 
 // Without lines or columns only the serial port is written.
 struct TextScreen {
-    uint8_t *memory; // a character and its attribute, alternating
+    uint8_t *memory;     // a character and its attribute, alternating
     uint16_t index_port; // of the display controller; its data port follows
     uint8_t lines, columns;
 };

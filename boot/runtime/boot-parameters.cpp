@@ -11,7 +11,8 @@ namespace {
 constexpr struct {
     uint16_t offset, length;
 } trusted_fields[] = {
-#define FIELD(name) {offsetof(boot_params, name), sizeof(boot_params::name)}
+#define FIELD(name)                                                                                          \
+    { offsetof(boot_params, name), sizeof(boot_params::name) }
     FIELD(screen_info),
     FIELD(apm_bios_info),
     FIELD(tboot_addr),
@@ -43,9 +44,12 @@ constexpr uint32_t signature(const char (&text)[5]) {
 
 EfiKind efi_kind(const boot_params &parameters) {
     switch (parameters.efi_info.efi_loader_signature) {
-    case signature("EL64"): return EfiKind::Efi64;
-    case signature("EL32"): return EfiKind::Efi32;
-    default: return EfiKind::None;
+    case signature("EL64"):
+        return EfiKind::Efi64;
+    case signature("EL32"):
+        return EfiKind::Efi32;
+    default:
+        return EfiKind::None;
     }
 }
 

@@ -157,11 +157,13 @@ struct boot_params {
 static_assert(sizeof(boot_params) == 4096);
 static_assert(offsetof(boot_params, tboot_addr) == 0x58 && offsetof(boot_params, ist_info) == 0x60);
 static_assert(offsetof(boot_params, acpi_rsdp_addr) == 0x70 && offsetof(boot_params, hd0_info) == 0x80);
-static_assert(offsetof(boot_params, ext_ramdisk_image) == 0xc0 && offsetof(boot_params, ext_cmd_line_ptr) == 0xc8);
+static_assert(offsetof(boot_params, ext_ramdisk_image) == 0xc0 &&
+              offsetof(boot_params, ext_cmd_line_ptr) == 0xc8);
 static_assert(offsetof(boot_params, cc_blob_address) == 0x13c && offsetof(boot_params, efi_info) == 0x1c0);
 static_assert(offsetof(boot_params, scratch) == 0x1e4 && offsetof(boot_params, secure_boot) == 0x1ec);
 static_assert(offsetof(boot_params, sentinel) == 0x1ef && offsetof(boot_params, hdr) == SETUP_HEADER_OFFSET);
-static_assert(offsetof(boot_params, edd_mbr_sig_buffer) == 0x290 && offsetof(boot_params, e820_table) == 0x2d0);
+static_assert(offsetof(boot_params, edd_mbr_sig_buffer) == 0x290 &&
+              offsetof(boot_params, e820_table) == 0x2d0);
 static_assert(offsetof(boot_params, eddbuf) == 0xd00);
 
 // Further records for the kernel, chained from hdr.setup_data. The data follow the node.
@@ -181,7 +183,9 @@ enum : uint32_t {
 };
 
 // Physical and virtual addresses are the same until the kernel runs.
-template <typename T> T *at_address(uint64_t address) { return reinterpret_cast<T *>(static_cast<uintptr_t>(address)); }
+template <typename T> T *at_address(uint64_t address) {
+    return reinterpret_cast<T *>(static_cast<uintptr_t>(address));
+}
 inline uint64_t address_of(const void *object) { return reinterpret_cast<uintptr_t>(object); }
 constexpr uint64_t joined(uint32_t low, uint32_t high) { return low | uint64_t{high} << 32; }
 
@@ -195,5 +199,6 @@ EfiKind efi_kind(const boot_params &parameters);
 // The parameters of this boot, for all who need them later. Null until an entry has set it.
 extern boot_params *boot_parameters;
 
-// Clears everything that a careless boot loader may have left uninitialised. Does nothing when the sentinel is 0.
+// Clears everything that a careless boot loader may have left uninitialised. Does nothing when the sentinel
+// is 0.
 void boot_params_keep_trusted(boot_params &parameters);

@@ -6,7 +6,8 @@ namespace {
 
 constexpr bool separates(char character) { return static_cast<uint8_t>(character) <= ' '; }
 
-// Steps over the words of the command line. A line without an end is read no further than a real-mode segment reaches.
+// Steps over the words of the command line. A line without an end is read no further than a real-mode segment
+// reaches.
 class Words {
 public:
     explicit Words(const char *line) : line_(line), next_(line) {
@@ -23,7 +24,9 @@ public:
         length = next_ - start;
         return length != 0;
     }
-    bool starts_with(const char *text, size_t size) const { return length >= size && memcmp(start, text, size) == 0; }
+    bool starts_with(const char *text, size_t size) const {
+        return length >= size && memcmp(start, text, size) == 0;
+    }
     int position() const { return static_cast<int>(start - line_) + 1; }
 
     const char *start = nullptr;
@@ -45,7 +48,8 @@ int boot_cmdline_find_value(const char *option, char *buffer, size_t size) {
     const size_t name_length = strlen(option);
     int result = -1;
     for (Words words(command_line()); words.take();) {
-        if (!words.starts_with(option, name_length) || words.length == name_length || words.start[name_length] != '=')
+        if (!words.starts_with(option, name_length) || words.length == name_length ||
+            words.start[name_length] != '=')
             continue;
         const size_t length = words.length - name_length - 1;
         result = static_cast<int>(length);

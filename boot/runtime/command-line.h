@@ -6,7 +6,8 @@
 
 constexpr size_t COMMAND_LINE_MAX = 2047;
 
-// The value of the last "option=value", cut off to fit the buffer. Its full length, or -1 when the option is absent.
+// The value of the last "option=value", cut off to fit the buffer. Its full length, or -1 when the option is
+// absent.
 int boot_cmdline_find_value(const char *option, char *buffer, size_t size);
 // Where the first such word starts, counted from 1. 0: absent, -1: there is no command line.
 int boot_cmdline_find_word(const char *word);

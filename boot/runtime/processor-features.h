@@ -20,4 +20,4 @@ extern CpuFacts cpu_facts;
 
 void cpu_collect_feature_flags();
 bool cpu_has_feature(unsigned number); // collects them on the first call
-bool cpu_has_five_levels(); // of page tables
+bool cpu_has_five_levels();            // of page tables

@@ -8,7 +8,14 @@ uint16_t serial_base;
 
 namespace {
 
-enum : uint16_t { DATA = 0, INTERRUPT_ENABLE = 1, FIFO_CONTROL = 2, LINE_CONTROL = 3, MODEM_CONTROL = 4, LINE_STATUS = 5 };
+enum : uint16_t {
+    DATA = 0,
+    INTERRUPT_ENABLE = 1,
+    FIFO_CONTROL = 2,
+    LINE_CONTROL = 3,
+    MODEM_CONTROL = 4,
+    LINE_STATUS = 5
+};
 constexpr uint8_t EIGHT_BITS = 0x03, DIVISOR_LATCH = 0x80, READY_AND_REQUEST = 0x03, TRANSMITTER_EMPTY = 0x20;
 constexpr uint16_t FIRST_PORT = 0x3f8, SECOND_PORT = 0x2f8;
 constexpr uint32_t FASTEST = 115200, DEFAULT_BAUD = 9600;
@@ -92,7 +99,8 @@ void early_uart_init(uint16_t port, uint32_t baud) {
 }
 
 void serial_put_byte(uint8_t byte) {
-    for (int polls = 0xffff; polls && !(ports.in_byte(serial_base + LINE_STATUS) & TRANSMITTER_EMPTY); polls--)
+    for (int polls = 0xffff; polls && !(ports.in_byte(serial_base + LINE_STATUS) & TRANSMITTER_EMPTY);
+         polls--)
         __builtin_ia32_pause();
     ports.out_byte(byte, serial_base + DATA);
 }

@@ -15,12 +15,12 @@ void read_memory_table(boot_params &parameters) {
         static e820_entry entry;
         entry = {};
         const BiosRegisters answer = bios(BIOS_SYSTEM, {
-            .eax = 0xe820,
-            .ebx = continuation,
-            .ecx = sizeof entry,
-            .edx = SMAP,
-            .edi = static_cast<uint32_t>(address_of(&entry)),
-        });
+                                                           .eax = 0xe820,
+                                                           .ebx = continuation,
+                                                           .ecx = sizeof entry,
+                                                           .edx = SMAP,
+                                                           .edi = static_cast<uint32_t>(address_of(&entry)),
+                                                       });
         if (answer.failed())
             break;
         if (answer.eax != SMAP) {

@@ -65,9 +65,15 @@ void print(const char *format, ...) {
         char buffer[12];
         char *end = buffer + sizeof buffer - 1;
         switch (*format) {
-        case 'c': put(static_cast<char>(va_arg(arguments, int))); break;
-        case 's': put_padded(va_arg(arguments, const char *), width, left, ' '); break;
-        case 'd': put_padded(digits_of(va_arg(arguments, unsigned), 10, false, end), width, left, padding); break;
+        case 'c':
+            put(static_cast<char>(va_arg(arguments, int)));
+            break;
+        case 's':
+            put_padded(va_arg(arguments, const char *), width, left, ' ');
+            break;
+        case 'd':
+            put_padded(digits_of(va_arg(arguments, unsigned), 10, false, end), width, left, padding);
+            break;
         case 'x':
         case 'X':
             put_padded(digits_of(va_arg(arguments, unsigned), 16, *format == 'X', end), width, left, padding);
@@ -81,8 +87,10 @@ char read_key() { return static_cast<char>(bios(BIOS_KEYBOARD, {}).al()); }
 
 char read_key_for(unsigned seconds) {
     // The clock's seconds are in decimal digits; only their change counts.
-    const auto current_second = [] { return static_cast<uint8_t>(bios(BIOS_CLOCK, {.eax = 0x0200}).edx >> 8); };
-    for (uint8_t second = current_second(); seconds; ) {
+    const auto current_second = [] {
+        return static_cast<uint8_t>(bios(BIOS_CLOCK, {.eax = 0x0200}).edx >> 8);
+    };
+    for (uint8_t second = current_second(); seconds;) {
         if (key_waits())
             return read_key();
         if (const uint8_t now = current_second(); now != second) {

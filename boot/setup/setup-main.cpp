@@ -18,7 +18,8 @@ namespace {
 boot_params parameters;
 char command_line[COMMAND_LINE_MAX + 1];
 
-// Boot loaders of the first protocol leave the command line's place at the file's start instead of in the header.
+// Boot loaders of the first protocol leave the command line's place at the file's start instead of in the
+// header.
 void find_old_command_line() {
     struct {
         uint16_t magic, offset;

@@ -6,7 +6,8 @@
 
 namespace {
 
-// Numbers as users write them: the BIOS's own modes, VESA modes from 0x200 on, text modes made with other fonts.
+// Numbers as users write them: the BIOS's own modes, VESA modes from 0x200 on, text modes made with other
+// fonts.
 enum : uint16_t {
     VESA_MODES = 0x200,
     MODE_80X25 = 0xf00,
@@ -21,7 +22,7 @@ enum : uint16_t {
 struct VideoMode {
     uint16_t number;
     uint16_t width, height; // characters or pixels
-    uint8_t depth; // 0: text
+    uint8_t depth;          // 0: text
 };
 
 constexpr unsigned MODES_MAX = 128;
@@ -71,21 +72,26 @@ constexpr uint16_t VESA_DONE = 0x004f;
 
 bool read_vesa_mode(uint16_t number) {
     vesa_mode = {};
-    return bios(BIOS_VIDEO, {.eax = 0x4f01, .ecx = number, .edi = static_cast<uint32_t>(address_of(&vesa_mode))}).ax() ==
-           VESA_DONE;
+    return bios(BIOS_VIDEO,
+                {.eax = 0x4f01, .ecx = number, .edi = static_cast<uint32_t>(address_of(&vesa_mode))})
+               .ax() == VESA_DONE;
 }
 
-bool is_usable_text() { return (vesa_mode.attributes & 0x15) == 0x05; } // supported, with BIOS output, no graphics
+bool is_usable_text() {
+    return (vesa_mode.attributes & 0x15) == 0x05;
+} // supported, with BIOS output, no graphics
 bool is_usable_graphics() {
     constexpr uint8_t PACKED = 4, DIRECT = 6;
-    return (vesa_mode.attributes & 0x99) == 0x99 && vesa_mode.planes == 1 && // supported, graphics, linear frame buffer
+    return (vesa_mode.attributes & 0x99) == 0x99 &&
+           vesa_mode.planes == 1 && // supported, graphics, linear frame buffer
            (vesa_mode.memory_model == PACKED || vesa_mode.memory_model == DIRECT);
 }
 
 void find_vesa_modes() {
     vesa_info = {.signature = {'V', 'B', 'E', '2'}};
     const auto buffer = static_cast<uint32_t>(address_of(&vesa_info));
-    if (bios(BIOS_VIDEO, {.eax = 0x4f00, .edi = buffer}).ax() != VESA_DONE || memcmp(vesa_info.signature, "VESA", 4) != 0)
+    if (bios(BIOS_VIDEO, {.eax = 0x4f00, .edi = buffer}).ax() != VESA_DONE ||
+        memcmp(vesa_info.signature, "VESA", 4) != 0)
         return;
     uint32_t list = vesa_info.mode_list_segment * 16u + vesa_info.mode_list_offset;
     for (unsigned i = 0; i < 256; i++, list += 2) {
@@ -141,7 +147,9 @@ void set_standard_text() {
 
 bool set_font_mode(uint16_t number) {
     switch (number) {
-    case MODE_80X25: set_standard_text(); return true;
+    case MODE_80X25:
+        set_standard_text();
+        return true;
     case MODE_80X50:
         set_standard_text();
         load_font(FONT_8X8);
@@ -207,7 +215,9 @@ bool set_mode(uint16_t number, screen_info &screen) {
 
 // The menu.
 
-char key_of(unsigned index) { return static_cast<char>(index < 10 ? '0' + index : index < 36 ? 'a' + index - 10 : ' '); }
+char key_of(unsigned index) {
+    return static_cast<char>(index < 10 ? '0' + index : index < 36 ? 'a' + index - 10 : ' ');
+}
 
 void show_modes() {
     constexpr unsigned COLUMNS = 3;
@@ -228,7 +238,8 @@ void show_modes() {
             *end++ = static_cast<char>('0' + mode.depth % 10);
         }
         *end = 0;
-        const char *type = mode.depth || (mode.number >= VESA_MODES && mode.number < MODE_80X25) ? "VESA" : "VGA";
+        const char *type =
+            mode.depth || (mode.number >= VESA_MODES && mode.number < MODE_80X25) ? "VESA" : "VGA";
         print("%c %03X %4dx%-7s %-6s", key_of(i), mode.number, mode.width, height, type);
         put_text(i % COLUMNS == COLUMNS - 1 || i == mode_count - 1 ? "\n" : " ");
     }

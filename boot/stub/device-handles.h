@@ -5,7 +5,8 @@
 class DeviceHandles {
 public:
     template <typename Protocol> EfiStatus find() {
-        return boot_services()->LocateHandleBuffer(EFI_BY_PROTOCOL, &Protocol::GUID, nullptr, &count_, Out(handles_));
+        return boot_services()->LocateHandleBuffer(EFI_BY_PROTOCOL, &Protocol::GUID, nullptr, &count_,
+                                                   Out(handles_));
     }
     EfiHandle *begin() const { return handles_.get(); }
     EfiHandle *end() const { return handles_.get() + count_; }

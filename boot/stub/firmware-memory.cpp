@@ -25,7 +25,9 @@ public:
     uint64_t first(const EfiMemoryDescriptor &memory) const {
         return round_up(memory.PhysicalStart > lowest_ ? memory.PhysicalStart : lowest_, alignment_);
     }
-    uint64_t address(const EfiMemoryDescriptor &memory, uint64_t index) const { return first(memory) + index * alignment_; }
+    uint64_t address(const EfiMemoryDescriptor &memory, uint64_t index) const {
+        return first(memory) + index * alignment_;
+    }
 
     uint64_t count(const EfiMemoryDescriptor &memory) const {
         if (memory.Type != EFI_CONVENTIONAL_MEMORY || memory.Attribute & EFI_MEMORY_HOT_PLUGGABLE)
@@ -68,7 +70,8 @@ void unprotect_with_dxe(EfiDxeServices *dxe, uint64_t start, uint64_t size) {
         const uint64_t space_end = space.BaseAddress + space.Length;
         const uint64_t from = space.BaseAddress > first ? space.BaseAddress : first;
         const uint64_t to = space_end < last ? space_end : last;
-        if (const EfiStatus status = dxe->SetMemorySpaceAttributes(from, to - from, EFI_MEMORY_WB); status != EFI_SUCCESS)
+        if (const EfiStatus status = dxe->SetMemorySpaceAttributes(from, to - from, EFI_MEMORY_WB);
+            status != EFI_SUCCESS)
             stub_log(STUB_WARNING "Unable to unprotect memory range [%08lx,%08lx]: %lx\n", from, to, status);
     }
 }
@@ -82,7 +85,8 @@ void stub_pool_free(void *block) {
 
 EfiStatus stub_pages_alloc_below(uint64_t size, uint64_t *ret_address, uint64_t highest) {
     uint64_t address = round_down(highest + 1, FIRMWARE_PAGE) - 1;
-    TRY_EFI(boot_services()->AllocatePages(EFI_ALLOCATE_MAX_ADDRESS, EFI_LOADER_DATA, page_count(size), &address));
+    TRY_EFI(boot_services()->AllocatePages(EFI_ALLOCATE_MAX_ADDRESS, EFI_LOADER_DATA, page_count(size),
+                                           &address));
     *ret_address = address;
     return EFI_SUCCESS;
 }
@@ -119,7 +123,8 @@ EfiStatus stub_pages_alloc_random(const RandomPlace &wanted, uint64_t *ret_addre
             continue;
         }
         uint64_t address = places.address(memory, target);
-        TRY_EFI(boot_services()->AllocatePages(EFI_ALLOCATE_ADDRESS, wanted.type, page_count(places.size()), &address));
+        TRY_EFI(boot_services()->AllocatePages(EFI_ALLOCATE_ADDRESS, wanted.type, page_count(places.size()),
+                                               &address));
         *ret_address = address;
         return EFI_SUCCESS;
     }

@@ -1,5 +1,6 @@
 #pragma once
-// Memory that the firmware hands out, its map of all memory, and the protection of the pages that hold the kernel.
+// Memory that the firmware hands out, its map of all memory, and the protection of the pages that hold the
+// kernel.
 #include "boot/stub/firmware-protocols.h"
 #include "fundamental/ownership.h"
 
@@ -12,14 +13,16 @@ constexpr uint64_t round_up(uint64_t value, uint64_t unit) { return round_down(v
 void stub_pool_free(void *block);
 template <typename T> using OwnedPool = Owned<T, stub_pool_free>;
 
-template <typename T> EfiStatus stub_pool_alloc(size_t size, OwnedPool<T> &ret, EfiMemoryType type = EFI_LOADER_DATA) {
+template <typename T>
+EfiStatus stub_pool_alloc(size_t size, OwnedPool<T> &ret, EfiMemoryType type = EFI_LOADER_DATA) {
     return boot_services()->AllocatePool(type, size, reinterpret_cast<void **>(Out(ret)));
 }
 
 EfiStatus stub_pages_alloc_below(uint64_t size, uint64_t *ret_address, uint64_t highest);
 void stub_pages_free(uint64_t size, uint64_t address);
 
-// Picks one of the aligned places in free memory that can hold the size; the random value says which, 0 is the lowest.
+// Picks one of the aligned places in free memory that can hold the size; the random value says which, 0 is
+// the lowest.
 struct RandomPlace {
     uint64_t size;
     uint64_t alignment;

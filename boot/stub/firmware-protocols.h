@@ -1,5 +1,6 @@
 #pragma once
-// The firmware protocols that the boot stub calls. Members bear the names of the specifications that define them.
+// The firmware protocols that the boot stub calls. Members bear the names of the specifications that define
+// them.
 #include "boot/stub/firmware.h"
 
 struct EfiLoadedImage {
@@ -71,9 +72,11 @@ constexpr uint32_t TCG_EVENT_LOG_FORMAT_1_2 = 1, TCG_EVENT_LOG_FORMAT_2 = 2;
 struct EfiTcg2 {
     static constexpr Guid GUID{0x607f766c, 0x7455, 0x42be, {0x93, 0x0b, 0xe4, 0xd7, 0x6d, 0xb2, 0x72, 0x0f}};
     UnusedService GetCapability;
-    FirmwareService<EfiTcg2 *, uint32_t /*format*/, uint64_t * /*first*/, uint64_t * /*last*/, uint8_t * /*truncated*/>
+    FirmwareService<EfiTcg2 *, uint32_t /*format*/, uint64_t * /*first*/, uint64_t * /*last*/,
+                    uint8_t * /*truncated*/>
         GetEventLog;
-    FirmwareService<EfiTcg2 *, uint64_t /*flags*/, uint64_t /*address*/, uint64_t /*size*/, EfiMeasurementEvent *>
+    FirmwareService<EfiTcg2 *, uint64_t /*flags*/, uint64_t /*address*/, uint64_t /*size*/,
+                    EfiMeasurementEvent *>
         HashLogExtendEvent;
 };
 
@@ -81,13 +84,16 @@ struct EfiCcMeasurement {
     static constexpr Guid GUID{0x96751a3d, 0x72f4, 0x41a6, {0xa7, 0x94, 0xed, 0x5d, 0x0e, 0x67, 0xae, 0x6b}};
     UnusedService GetCapability;
     FirmwareService<EfiCcMeasurement *, uint32_t, uint64_t *, uint64_t *, uint8_t *> GetEventLog;
-    FirmwareService<EfiCcMeasurement *, uint64_t, uint64_t, uint64_t, EfiMeasurementEvent *> HashLogExtendEvent;
-    FirmwareService<EfiCcMeasurement *, uint32_t /*PCR*/, uint32_t * /*measurement register*/> MapPcrToMrIndex;
+    FirmwareService<EfiCcMeasurement *, uint64_t, uint64_t, uint64_t, EfiMeasurementEvent *>
+        HashLogExtendEvent;
+    FirmwareService<EfiCcMeasurement *, uint32_t /*PCR*/, uint32_t * /*measurement register*/>
+        MapPcrToMrIndex;
 };
 
 struct EfiRng {
     static constexpr Guid GUID{0x3152bca5, 0xeade, 0x433d, {0x86, 0x2e, 0xc0, 0x1c, 0xdc, 0x29, 0x1f, 0x44}};
-    static constexpr Guid RAW_ALGORITHM{0xe43176d7, 0xb6e8, 0x4827, {0xb7, 0x84, 0x7f, 0xfd, 0xc4, 0xb6, 0x85, 0x61}};
+    static constexpr Guid RAW_ALGORITHM{
+        0xe43176d7, 0xb6e8, 0x4827, {0xb7, 0x84, 0x7f, 0xfd, 0xc4, 0xb6, 0x85, 0x61}};
     UnusedService GetInfo;
     FirmwareService<EfiRng *, const Guid * /*algorithm, null is the default*/, size_t, uint8_t *> GetRNG;
 };
@@ -101,14 +107,18 @@ struct SmbiosRecord {
 struct EfiSmbios {
     static constexpr Guid GUID{0x03583ff6, 0xcb36, 0x4940, {0x94, 0x7e, 0xb9, 0xb3, 0x9f, 0x4a, 0xfa, 0xf7}};
     UnusedService Add, UpdateString, Remove;
-    FirmwareService<EfiSmbios *, uint16_t * /*handle*/, uint8_t * /*type*/, SmbiosRecord **, EfiHandle * /*producer*/> GetNext;
+    FirmwareService<EfiSmbios *, uint16_t * /*handle*/, uint8_t * /*type*/, SmbiosRecord **,
+                    EfiHandle * /*producer*/>
+        GetNext;
 };
 
 struct EfiMemoryAttributes {
     static constexpr Guid GUID{0xf4560cf6, 0x40ec, 0x4b4a, {0xa1, 0x92, 0xbf, 0x1d, 0x57, 0xd0, 0xb1, 0x89}};
     UnusedService GetMemoryAttributes;
-    FirmwareService<EfiMemoryAttributes *, uint64_t /*start*/, uint64_t /*size*/, uint64_t> SetMemoryAttributes;
-    FirmwareService<EfiMemoryAttributes *, uint64_t /*start*/, uint64_t /*size*/, uint64_t> ClearMemoryAttributes;
+    FirmwareService<EfiMemoryAttributes *, uint64_t /*start*/, uint64_t /*size*/, uint64_t>
+        SetMemoryAttributes;
+    FirmwareService<EfiMemoryAttributes *, uint64_t /*start*/, uint64_t /*size*/, uint64_t>
+        ClearMemoryAttributes;
 };
 
 enum : uint32_t { GCD_SYSTEM_MEMORY = 2, GCD_MORE_RELIABLE_MEMORY = 5 };
@@ -141,7 +151,8 @@ struct EfiPciIo {
     UnusedService PollMem, PollIo, MemRead, MemWrite, IoRead, IoWrite;
     PciAccess PciRead, PciWrite;
     UnusedService CopyMem, Map, Unmap, AllocateBuffer, FreeBuffer, Flush;
-    FirmwareService<EfiPciIo *, uint64_t * /*segment*/, uint64_t * /*bus*/, uint64_t * /*device*/, uint64_t * /*function*/>
+    FirmwareService<EfiPciIo *, uint64_t * /*segment*/, uint64_t * /*bus*/, uint64_t * /*device*/,
+                    uint64_t * /*function*/>
         GetLocation;
     UnusedService Attributes, GetBarAttributes, SetBarAttributes;
     uint64_t RomSize;
@@ -172,10 +183,11 @@ struct EfiGraphicsOutput {
         size_t SizeOfInfo;
         uint64_t FrameBufferBase;
         size_t FrameBufferSize;
-    } *Mode;
+    } * Mode;
 };
 
-constexpr Guid EFI_CONSOLE_OUT_DEVICE_GUID{0xd3b36f2c, 0xd551, 0x11d4, {0x9a, 0x46, 0x00, 0x90, 0x27, 0x3f, 0xc1, 0x4d}};
+constexpr Guid EFI_CONSOLE_OUT_DEVICE_GUID{
+    0xd3b36f2c, 0xd551, 0x11d4, {0x9a, 0x46, 0x00, 0x90, 0x27, 0x3f, 0xc1, 0x4d}};
 
 struct AppleDeviceProperties {
     static constexpr Guid GUID{0x91bd12fe, 0xf6c3, 0x44fb, {0xa5, 0xb7, 0x51, 0x22, 0xab, 0x30, 0x3a, 0xe0}};

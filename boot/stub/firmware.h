@@ -1,6 +1,6 @@
 #pragma once
-// The tables and services that UEFI firmware offers to the boot stub. Members bear the names of the UEFI specification.
-// Protocols stand in firmware-protocols.h.
+// The tables and services that UEFI firmware offers to the boot stub. Members bear the names of the UEFI
+// specification. Protocols stand in firmware-protocols.h.
 #include <stddef.h>
 #include <stdint.h>
 
@@ -23,10 +23,10 @@ constexpr EfiStatus EFI_NOT_FOUND = EFI_FAILURE_BIT | 14;
 constexpr EfiStatus EFI_TIMEOUT = EFI_FAILURE_BIT | 18;
 
 // Returns from the calling function with the status of a service that didn't succeed.
-#define TRY_EFI(expression)                                                 \
-    do {                                                                    \
-        if (const EfiStatus status_ = (expression); status_ != EFI_SUCCESS) \
-            return status_;                                                 \
+#define TRY_EFI(expression)                                                                                  \
+    do {                                                                                                     \
+        if (const EfiStatus status_ = (expression); status_ != EFI_SUCCESS)                                  \
+            return status_;                                                                                  \
     } while (0)
 
 struct Guid {
@@ -107,12 +107,15 @@ struct EfiBootServices {
         GetMemoryMap;
     FirmwareService<EfiMemoryType, size_t, void **> AllocatePool;
     FirmwareService<void *> FreePool;
-    FirmwareService<uint32_t /*type*/, uint64_t /*priority*/, void * /*notify*/, void * /*context*/, EfiEvent *> CreateEvent;
+    FirmwareService<uint32_t /*type*/, uint64_t /*priority*/, void * /*notify*/, void * /*context*/,
+                    EfiEvent *>
+        CreateEvent;
     FirmwareService<EfiEvent, EfiTimerDelay, uint64_t /*100 ns units*/> SetTimer;
     FirmwareService<size_t, EfiEvent *, size_t * /*index of the event that fired*/> WaitForEvent;
     UnusedService SignalEvent;
     FirmwareService<EfiEvent> CloseEvent;
-    UnusedService CheckEvent, InstallProtocolInterface, ReinstallProtocolInterface, UninstallProtocolInterface;
+    UnusedService CheckEvent, InstallProtocolInterface, ReinstallProtocolInterface,
+        UninstallProtocolInterface;
     FirmwareService<EfiHandle, const Guid *, void **> HandleProtocol;
     UnusedService Reserved, RegisterProtocolNotify, LocateHandle;
     FirmwareService<const Guid *, EfiDevicePath **, EfiHandle *> LocateDevicePath;
@@ -126,7 +129,8 @@ struct EfiBootServices {
     UnusedService SetWatchdogTimer, ConnectController;
     FirmwareService<EfiHandle /*controller*/, EfiHandle /*driver*/, EfiHandle /*child*/> DisconnectController;
     UnusedService OpenProtocol, CloseProtocol, OpenProtocolInformation, ProtocolsPerHandle;
-    FirmwareService<EfiLocateSearchType, const Guid *, void * /*search key*/, size_t * /*count*/, EfiHandle **>
+    FirmwareService<EfiLocateSearchType, const Guid *, void * /*search key*/, size_t * /*count*/,
+                    EfiHandle **>
         LocateHandleBuffer;
     FirmwareService<const Guid *, void * /*registration*/, void **> LocateProtocol;
 };
@@ -134,14 +138,16 @@ static_assert(offsetof(EfiBootServices, HandleProtocol) == 0x98);
 static_assert(offsetof(EfiBootServices, ExitBootServices) == 0xe8);
 static_assert(offsetof(EfiBootServices, LocateProtocol) == 0x140);
 
-constexpr uint32_t EFI_VARIABLE_NON_VOLATILE = 1, EFI_VARIABLE_BOOT_SERVICE_ACCESS = 2, EFI_VARIABLE_RUNTIME_ACCESS = 4;
+constexpr uint32_t EFI_VARIABLE_NON_VOLATILE = 1, EFI_VARIABLE_BOOT_SERVICE_ACCESS = 2,
+                   EFI_VARIABLE_RUNTIME_ACCESS = 4;
 
 struct EfiRuntimeServices {
     EfiTableHeader Hdr;
     UnusedService GetTime, SetTime, GetWakeupTime, SetWakeupTime, SetVirtualAddressMap, ConvertPointer;
     FirmwareService<const char16_t *, const Guid *, uint32_t * /*attributes*/, size_t *, void *> GetVariable;
     UnusedService GetNextVariableName;
-    FirmwareService<const char16_t *, const Guid *, uint32_t /*attributes*/, size_t, const void *> SetVariable;
+    FirmwareService<const char16_t *, const Guid *, uint32_t /*attributes*/, size_t, const void *>
+        SetVariable;
 };
 static_assert(offsetof(EfiRuntimeServices, SetVariable) == 0x58);
 

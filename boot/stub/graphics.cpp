@@ -123,10 +123,10 @@ uint32_t requested_mode(EfiGraphicsOutput *output) {
 
 bool matches_request(const EfiGraphicsMode &mode) {
     const GraphicsRequest &request = stub_options.graphics;
-    return has_framebuffer(mode) &&
-        mode.HorizontalResolution == request.width && mode.VerticalResolution == request.height &&
-        (request.format == ANY_PIXEL_FORMAT || request.format == static_cast<int>(mode.PixelFormat)) &&
-        (request.depth == 0 || request.depth == depth_of(mode));
+    return has_framebuffer(mode) && mode.HorizontalResolution == request.width &&
+           mode.VerticalResolution == request.height &&
+           (request.format == ANY_PIXEL_FORMAT || request.format == static_cast<int>(mode.PixelFormat)) &&
+           (request.depth == 0 || request.depth == depth_of(mode));
 }
 
 uint32_t mode_of_resolution(EfiGraphicsOutput *output) {
@@ -160,11 +160,16 @@ uint32_t largest_mode(EfiGraphicsOutput *output) {
 
 const char *format_name(EfiPixelFormat format) {
     switch (format) {
-    case EFI_PIXEL_RGB: return "rgb";
-    case EFI_PIXEL_BGR: return "bgr";
-    case EFI_PIXEL_BIT_MASK: return "";
-    case EFI_PIXEL_BLT_ONLY: return "blt";
-    default: return "xxx";
+    case EFI_PIXEL_RGB:
+        return "rgb";
+    case EFI_PIXEL_BGR:
+        return "bgr";
+    case EFI_PIXEL_BIT_MASK:
+        return "";
+    case EFI_PIXEL_BLT_ONLY:
+        return "blt";
+    default:
+        return "xxx";
     }
 }
 
@@ -194,11 +199,16 @@ uint32_t list_modes(EfiGraphicsOutput *output) {
 
 uint32_t choose_mode(EfiGraphicsOutput *output) {
     switch (stub_options.graphics.kind) {
-    case GraphicsKind::Mode: return requested_mode(output);
-    case GraphicsKind::Resolution: return mode_of_resolution(output);
-    case GraphicsKind::Auto: return largest_mode(output);
-    case GraphicsKind::List: return list_modes(output);
-    default: return output->Mode->Mode;
+    case GraphicsKind::Mode:
+        return requested_mode(output);
+    case GraphicsKind::Resolution:
+        return mode_of_resolution(output);
+    case GraphicsKind::Auto:
+        return largest_mode(output);
+    case GraphicsKind::List:
+        return list_modes(output);
+    default:
+        return output->Mode->Mode;
     }
 }
 

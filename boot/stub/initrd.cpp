@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr Guid LINUX_EFI_INITRD_MEDIA_GUID{0x5568e427, 0x68fc, 0x4f3d, {0xac, 0x74, 0xca, 0x55, 0x52, 0x31, 0xcc, 0x68}};
+constexpr Guid LINUX_EFI_INITRD_MEDIA_GUID{
+    0x5568e427, 0x68fc, 0x4f3d, {0xac, 0x74, 0xca, 0x55, 0x52, 0x31, 0xcc, 0x68}};
 
 // The place at which boot loaders offer an initial RAM disk.
 struct [[gnu::packed]] InitrdDevicePath {
@@ -44,10 +45,11 @@ EfiStatus load_from_loader(uint64_t hard_limit, InitrdTable &initrd) {
     return EFI_SUCCESS;
 }
 
-EfiStatus load_from_options(EfiLoadedImage *image, uint64_t soft_limit, uint64_t hard_limit, InitrdTable &initrd) {
+EfiStatus load_from_options(EfiLoadedImage *image, uint64_t soft_limit, uint64_t hard_limit,
+                            InitrdTable &initrd) {
     constexpr char16_t option[] = u"initrd=";
-    TRY_EFI(stub_read_files_from_option(image, option, sizeof option - sizeof(char16_t), soft_limit, hard_limit,
-                                        &initrd.base, &initrd.size));
+    TRY_EFI(stub_read_files_from_option(image, option, sizeof option - sizeof(char16_t), soft_limit,
+                                        hard_limit, &initrd.base, &initrd.size));
     stub_log(STUB_INFO "Loaded initrd from command line option\n");
     return EFI_SUCCESS;
 }
@@ -74,8 +76,8 @@ EfiStatus load(EfiLoadedImage *image, uint64_t soft_limit, uint64_t hard_limit, 
     if (status != EFI_SUCCESS)
         return status;
 
-    if (initrd.size > 0 &&
-        stub_measure_into_pcr(at_address<void>(initrd.base), initrd.size, MeasuredEvent::Initrd) == EFI_SUCCESS)
+    if (initrd.size > 0 && stub_measure_into_pcr(at_address<void>(initrd.base), initrd.size,
+                                                 MeasuredEvent::Initrd) == EFI_SUCCESS)
         stub_log(STUB_INFO "Measured initrd data into PCR 9\n");
 
     status = publish(initrd, ret);
@@ -86,7 +88,8 @@ EfiStatus load(EfiLoadedImage *image, uint64_t soft_limit, uint64_t hard_limit, 
 
 } // namespace
 
-EfiStatus stub_initrd_load(EfiLoadedImage *image, uint64_t soft_limit, uint64_t hard_limit, InitrdTable **ret) {
+EfiStatus stub_initrd_load(EfiLoadedImage *image, uint64_t soft_limit, uint64_t hard_limit,
+                           InitrdTable **ret) {
     *ret = nullptr;
     if (stub_options.noinitrd)
         return EFI_SUCCESS;

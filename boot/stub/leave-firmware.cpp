@@ -15,7 +15,8 @@ bool read_word(EfiPciIo *device, uint32_t offset, uint16_t *ret) {
     return pci_read_word(device, offset, ret) == EFI_SUCCESS;
 }
 
-// Drivers stop their devices when they are taken off them. Devices on the root bus and displays stay as they are.
+// Drivers stop their devices when they are taken off them. Devices on the root bus and displays stay as they
+// are.
 void disconnect_driver(EfiHandle handle) {
     EfiPciIo *device = pci_device_of(handle);
     uint64_t segment, bus, number, function;

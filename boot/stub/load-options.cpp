@@ -129,6 +129,7 @@ char *stub_cmdline_from_load_options(EfiLoadedImage *image) {
     OwnedPool<char> command_line;
     if (stub_pool_alloc(length + 1, command_line) != EFI_SUCCESS)
         return nullptr;
-    stub_format(command_line.get(), length + 1, "%.*ls", length, utf16_argument(static_cast<const char16_t *>(options)));
+    stub_format(command_line.get(), length + 1, "%.*ls", length,
+                utf16_argument(static_cast<const char16_t *>(options)));
     return command_line.release();
 }

@@ -14,16 +14,16 @@ enum : uint32_t { RAM = E820_RAM, RESERVED = 2, ACPI = 3, NVS = 4, UNUSABLE = 5,
 
 constexpr uint32_t entry_types[] = {
     RESERVED, // reserved
-    RAM, // loader code
-    RAM, // loader data
-    RAM, // boot services code
-    RAM, // boot services data
+    RAM,      // loader code
+    RAM,      // loader data
+    RAM,      // boot services code
+    RAM,      // boot services data
     RESERVED, // runtime services code
     RESERVED, // runtime services data
-    RAM, // conventional
+    RAM,      // conventional
     UNUSABLE,
-    ACPI, // ACPI reclaim
-    NVS, // ACPI NVS
+    ACPI,     // ACPI reclaim
+    NVS,      // ACPI NVS
     RESERVED, // memory-mapped I/O
     RESERVED, // memory-mapped I/O port space
     RESERVED, // PAL code
@@ -31,7 +31,9 @@ constexpr uint32_t entry_types[] = {
 };
 static_assert(std::size(entry_types) == EFI_PERSISTENT_MEMORY + 1);
 
-constexpr uint64_t extension_size(uint64_t entries) { return sizeof(setup_data_node) + entries * sizeof(e820_entry); }
+constexpr uint64_t extension_size(uint64_t entries) {
+    return sizeof(setup_data_node) + entries * sizeof(e820_entry);
+}
 
 // Writes entries into the boot parameters first and then into the extension.
 class TableWriter {
@@ -45,7 +47,8 @@ public:
             last_->size += entry.size;
             return true;
         }
-        if (count_ == TABLE_ENTRIES && (!extension_.node || extension_.size < extension_size(descriptors_left)))
+        if (count_ == TABLE_ENTRIES &&
+            (!extension_.node || extension_.size < extension_size(descriptors_left)))
             return false;
         last_ = count_ < TABLE_ENTRIES ? &parameters_.e820_table[count_] : spilled(count_ - TABLE_ENTRIES);
         *last_ = entry;
@@ -58,12 +61,16 @@ public:
         if (count_ <= TABLE_ENTRIES)
             return;
         setup_data_node &node = *extension_.node.release();
-        node = {.next = 0, .type = SETUP_E820_EXT, .len = static_cast<uint32_t>((count_ - TABLE_ENTRIES) * sizeof(e820_entry))};
+        node = {.next = 0,
+                .type = SETUP_E820_EXT,
+                .len = static_cast<uint32_t>((count_ - TABLE_ENTRIES) * sizeof(e820_entry))};
         SetupDataTail(parameters_).append(node);
     }
 
 private:
-    e820_entry *spilled(uint64_t index) { return reinterpret_cast<e820_entry *>(extension_.node.get() + 1) + index; }
+    e820_entry *spilled(uint64_t index) {
+        return reinterpret_cast<e820_entry *>(extension_.node.get() + 1) + index;
+    }
 
     boot_params &parameters_;
     MemoryTableExtension &extension_;
@@ -98,7 +105,8 @@ EfiStatus stub_memory_table_fill(boot_params &parameters, MemoryTableExtension &
         const auto &memory = *at_address<const EfiMemoryDescriptor>(map + i * info.efi_memdesc_size);
         if (memory.Type >= std::size(entry_types))
             continue;
-        const e820_entry entry{memory.PhysicalStart, memory.NumberOfPages * FIRMWARE_PAGE, entry_types[memory.Type]};
+        const e820_entry entry{memory.PhysicalStart, memory.NumberOfPages * FIRMWARE_PAGE,
+                               entry_types[memory.Type]};
         if (!table.add(entry, count - i))
             return EFI_BUFFER_TOO_SMALL;
     }

@@ -11,5 +11,6 @@ struct MemoryTableExtension {
 
 EfiStatus stub_memory_table_reserve(MemoryTableExtension &extension);
 
-// Converts the map that the boot parameters' efi_info describes. EFI_BUFFER_TOO_SMALL when the extension can't hold it.
+// Converts the map that the boot parameters' efi_info describes. EFI_BUFFER_TOO_SMALL when the extension
+// can't hold it.
 EfiStatus stub_memory_table_fill(boot_params &parameters, MemoryTableExtension &extension);

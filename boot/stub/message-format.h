@@ -4,7 +4,8 @@
 #include <stddef.h>
 
 // The length that the whole output would have; at most size - 1 characters and a zero are written.
-[[gnu::format(printf, 3, 0)]] int stub_vformat(char *buffer, size_t size, const char *format, va_list arguments);
+[[gnu::format(printf, 3, 0)]] int stub_vformat(char *buffer, size_t size, const char *format,
+                                               va_list arguments);
 [[gnu::format(printf, 3, 4)]] int stub_format(char *buffer, size_t size, const char *format, ...);
 
 // "%ls" takes UTF-16 here, which the compiler's check of the format knows as wide characters only.

@@ -101,7 +101,8 @@ public:
 private:
     EfiStatus allocate(uint64_t size, uint64_t *ret) {
         if (soft_limit_ < hard_limit_)
-            if (const EfiStatus status = stub_pages_alloc_below(size, ret, soft_limit_); status != EFI_OUT_OF_RESOURCES)
+            if (const EfiStatus status = stub_pages_alloc_below(size, ret, soft_limit_);
+                status != EFI_OUT_OF_RESOURCES)
                 return status;
         return stub_pages_alloc_below(size, ret, hard_limit_);
     }
@@ -138,10 +139,12 @@ private:
         EfiDevicePath *file = path.get();
         EfiHandle handle;
         EfiSimpleFileSystem *file_system;
-        if (!file || boot_services()->LocateDevicePath(&EfiSimpleFileSystem::GUID, &file, &handle) != EFI_SUCCESS ||
+        if (!file ||
+            boot_services()->LocateDevicePath(&EfiSimpleFileSystem::GUID, &file, &handle) != EFI_SUCCESS ||
             handle_protocol(handle, &file_system) != EFI_SUCCESS)
             return EFI_NOT_FOUND;
-        if (file->Type != DEVICE_PATH_MEDIA || file->SubType != DEVICE_PATH_MEDIA_FILE || file->Length < sizeof *file) {
+        if (file->Type != DEVICE_PATH_MEDIA || file->SubType != DEVICE_PATH_MEDIA_FILE ||
+            file->Length < sizeof *file) {
             stub_log(STUB_WARNING "Unexpected device path node type: (%x, %x)\n", file->Type, file->SubType);
             return EFI_LOAD_ERROR;
         }
@@ -154,7 +157,8 @@ private:
 
     EfiStatus open_own(OwnedFile &ret) {
         EfiSimpleFileSystem *file_system;
-        if (const EfiStatus status = handle_protocol(image_->DeviceHandle, &file_system); status != EFI_SUCCESS) {
+        if (const EfiStatus status = handle_protocol(image_->DeviceHandle, &file_system);
+            status != EFI_SUCCESS) {
             stub_log(STUB_ERROR "Failed to handle fs_proto\n");
             return status;
         }
@@ -169,13 +173,15 @@ EfiStatus open_file(EfiFile *volume, FileName &name, OwnedFile &ret, uint64_t *r
     for (char16_t *unit = name; *unit; unit++)
         if (*unit == '/')
             *unit = '\\';
-    if (const EfiStatus status = volume->Open(volume, Out(ret), name, EFI_FILE_MODE_READ, 0); status != EFI_SUCCESS) {
+    if (const EfiStatus status = volume->Open(volume, Out(ret), name, EFI_FILE_MODE_READ, 0);
+        status != EFI_SUCCESS) {
         stub_log(STUB_ERROR "Failed to open file: %ls\n", utf16_argument(name));
         return status;
     }
     EfiFileInfo info;
     size_t size = sizeof info;
-    if (const EfiStatus status = ret->GetInfo(ret.get(), &EfiFileInfo::GUID, &size, &info); status != EFI_SUCCESS) {
+    if (const EfiStatus status = ret->GetInfo(ret.get(), &EfiFileInfo::GUID, &size, &info);
+        status != EFI_SUCCESS) {
         stub_log(STUB_ERROR "Failed to get file info\n");
         return status;
     }
@@ -202,7 +208,8 @@ EfiStatus append_file(Volumes &volumes, FileName &name, FileData &data) {
 } // namespace
 
 EfiStatus stub_read_files_from_option(EfiLoadedImage *image, const char16_t *option, size_t option_size,
-                                      uint64_t soft_limit, uint64_t hard_limit, uint64_t *ret_address, uint64_t *ret_size) {
+                                      uint64_t soft_limit, uint64_t hard_limit, uint64_t *ret_address,
+                                      uint64_t *ret_size) {
     if (!ret_address || !ret_size)
         return EFI_INVALID_PARAMETER;
     const void *options = image->LoadOptions;

@@ -34,10 +34,11 @@ OwnedPool<RomNode> copy_rom(EfiPciIo *device) {
         return {};
     }
     *rom = {
-        .head = {
-            .type = SETUP_PCI,
-            .len = static_cast<uint32_t>(sizeof(RomNode) - sizeof(setup_data_node) + size),
-        },
+        .head =
+            {
+                .type = SETUP_PCI,
+                .len = static_cast<uint32_t>(sizeof(RomNode) - sizeof(setup_data_node) + size),
+            },
         .size = size,
     };
     if (pci_read_word(device, PCI_VENDOR, &rom->vendor) != EFI_SUCCESS) {

@@ -1,5 +1,6 @@
 #pragma once
-// Switches between four and five levels of page tables when the firmware runs with another depth than the kernel wants.
+// Switches between four and five levels of page tables when the firmware runs with another depth than the
+// kernel wants.
 #include "boot/stub/firmware.h"
 
 // Prepares the code for the switch while the firmware still gives memory.

@@ -31,7 +31,8 @@ size_t saturating_sum(size_t left, size_t right) {
 
 size_t variable_size() {
     size_t size = 0;
-    const EfiStatus status = runtime_services()->GetVariable(SEED_VARIABLE, &SEED_GUID, nullptr, &size, nullptr);
+    const EfiStatus status =
+        runtime_services()->GetVariable(SEED_VARIABLE, &SEED_GUID, nullptr, &size, nullptr);
     return status == EFI_BUFFER_TOO_SMALL ? size : 0;
 }
 
@@ -77,10 +78,11 @@ EfiStatus stub_random_seed_install() {
     auto *old = static_cast<RandomSeedTable *>(stub_config_table_find(SEED_GUID));
     const bool merge_old = old && old->size <= LARGEST_OLD_SEED;
 
-    const size_t capacity = saturating_sum(sizeof(RandomSeedTable) + (has_rng ? RNG_SEED_SIZE : 0) +
-                                               (merge_old ? old->size : 0), from_variable);
+    const size_t capacity = saturating_sum(
+        sizeof(RandomSeedTable) + (has_rng ? RNG_SEED_SIZE : 0) + (merge_old ? old->size : 0), from_variable);
     OwnedPool<RandomSeedTable> seed;
-    if (const EfiStatus status = stub_pool_alloc(capacity, seed, EFI_ACPI_RECLAIM_MEMORY); status != EFI_SUCCESS) {
+    if (const EfiStatus status = stub_pool_alloc(capacity, seed, EFI_ACPI_RECLAIM_MEMORY);
+        status != EFI_SUCCESS) {
         stub_log(STUB_WARNING "Failed to allocate memory for RNG seed.\n");
         warn_of_old_seed(old);
         return status;

@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr Guid EFI_GLOBAL_VARIABLE{0x8be4df61, 0x93ca, 0x11d2, {0xaa, 0x0d, 0x00, 0xe0, 0x98, 0x03, 0x2b, 0x8c}};
+constexpr Guid EFI_GLOBAL_VARIABLE{
+    0x8be4df61, 0x93ca, 0x11d2, {0xaa, 0x0d, 0x00, 0xe0, 0x98, 0x03, 0x2b, 0x8c}};
 constexpr Guid SHIM_VARIABLE{0x605dab50, 0xe046, 0x4300, {0xab, 0xb6, 0x3d, 0xd8, 0x10, 0xdd, 0x8b, 0x23}};
 constexpr Guid MEMORY_OVERWRITE{0xe20939be, 0x32d4, 0x41be, {0xa1, 0x50, 0x89, 0x7f, 0x85, 0xd4, 0x98, 0x29}};
 
@@ -20,7 +21,7 @@ bool checks_are_off() {
     uint8_t off;
     uint32_t attributes;
     return read_byte(u"MokSBStateRT", SHIM_VARIABLE, &off, &attributes) == EFI_SUCCESS &&
-        !(attributes & EFI_VARIABLE_NON_VOLATILE) && off == 1;
+           !(attributes & EFI_VARIABLE_NON_VOLATILE) && off == 1;
 }
 
 } // namespace
@@ -48,7 +49,8 @@ void stub_enable_mor() {
     if (runtime_services()->GetVariable(name, &MEMORY_OVERWRITE, nullptr, &size, nullptr) == EFI_NOT_FOUND)
         return;
     const uint8_t request = 1;
-    runtime_services()->SetVariable(
-        name, &MEMORY_OVERWRITE,
-        EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOT_SERVICE_ACCESS | EFI_VARIABLE_RUNTIME_ACCESS, sizeof request, &request);
+    runtime_services()->SetVariable(name, &MEMORY_OVERWRITE,
+                                    EFI_VARIABLE_NON_VOLATILE | EFI_VARIABLE_BOOT_SERVICE_ACCESS |
+                                        EFI_VARIABLE_RUNTIME_ACCESS,
+                                    sizeof request, &request);
 }

@@ -2,7 +2,12 @@
 // What the firmware's variables say about the start of this machine, and what they ask of the next one.
 #include <stdint.h>
 
-enum SecureBootState : uint8_t { SECURE_BOOT_UNSET, SECURE_BOOT_UNDETERMINED, SECURE_BOOT_DISABLED, SECURE_BOOT_ENABLED };
+enum SecureBootState : uint8_t {
+    SECURE_BOOT_UNSET,
+    SECURE_BOOT_UNDETERMINED,
+    SECURE_BOOT_DISABLED,
+    SECURE_BOOT_ENABLED
+};
 
 SecureBootState stub_secure_boot_state();
 

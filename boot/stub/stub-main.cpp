@@ -92,7 +92,8 @@ KernelPlace choose_place(boot_params &parameters, const char *memory_option) {
     if (old_ami_firmware())
         stub_log(STUB_DEBUG "AMI firmware v2.0 or older detected - disabling physical KASLR\n");
     else if (memory_option)
-        stub_log(STUB_INFO "%s detected on the kernel command line - disabling physical KASLR\n", memory_option);
+        stub_log(STUB_INFO "%s detected on the kernel command line - disabling physical KASLR\n",
+                 memory_option);
     else
         place.random = static_cast<uint32_t>(seed);
     parameters.hdr.loadflags |= LOADFLAG_KASLR;
@@ -102,8 +103,12 @@ KernelPlace choose_place(boot_params &parameters, const char *memory_option) {
 EfiStatus place_kernel(const KernelPlace &place, uint64_t *ret_entry) {
     const uint64_t size = kernel_room(payload_facts);
     uint64_t address;
-    TRY_EFI(stub_pages_alloc_random({.size = size, .alignment = KERNEL_ALIGNMENT, .random = place.random,
-                                     .type = EFI_LOADER_CODE, .lowest = KERNEL_ALIGNMENT, .highest = NO_MEMORY_LIMIT},
+    TRY_EFI(stub_pages_alloc_random({.size = size,
+                                     .alignment = KERNEL_ALIGNMENT,
+                                     .random = place.random,
+                                     .type = EFI_LOADER_CODE,
+                                     .lowest = KERNEL_ALIGNMENT,
+                                     .highest = NO_MEMORY_LIMIT},
                                     &address));
     const uint64_t entry = unpack_kernel_payload(address, place.virtual_address, stub_decompress_failed);
     if (entry == UNPACK_FAILED) {
@@ -173,7 +178,8 @@ EfiStatus start_kernel(EfiHandle handle, EfiLoadedImage *image, boot_params &par
 
     boot_parameters = &parameters;
     uint64_t entry;
-    if (const EfiStatus status = place_kernel(choose_place(parameters, memory_option), &entry); status != EFI_SUCCESS) {
+    if (const EfiStatus status = place_kernel(choose_place(parameters, memory_option), &entry);
+        status != EFI_SUCCESS) {
         stub_log(STUB_ERROR "Failed to decompress kernel\n");
         return status;
     }

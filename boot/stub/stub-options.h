@@ -11,7 +11,7 @@ struct GraphicsRequest {
     GraphicsKind kind;
     uint32_t mode;
     uint32_t width, height;
-    int format; // an EfiPixelFormat or ANY_PIXEL_FORMAT
+    int format;    // an EfiPixelFormat or ANY_PIXEL_FORMAT
     uint8_t depth; // 0: any
 };
 

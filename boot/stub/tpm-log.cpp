@@ -7,7 +7,8 @@
 namespace {
 
 constexpr Guid LOG_TABLE{0xb7799cb0, 0xeca2, 0x4943, {0x96, 0x67, 0x1f, 0xae, 0x07, 0xb7, 0x47, 0xfa}};
-constexpr Guid TCG2_FINAL_EVENTS{0x1e2ed096, 0x30e2, 0x4254, {0xbd, 0x89, 0x86, 0x3b, 0xbe, 0xf8, 0x23, 0x25}};
+constexpr Guid TCG2_FINAL_EVENTS{
+    0x1e2ed096, 0x30e2, 0x4254, {0xbd, 0x89, 0x86, 0x3b, 0xbe, 0xf8, 0x23, 0x25}};
 constexpr Guid CC_FINAL_EVENTS{0xdd4a4648, 0x2de7, 0x4665, {0x96, 0x4d, 0x21, 0xd9, 0xef, 0x5f, 0xb4, 0x46}};
 
 enum LogVersion : uint8_t { TCG_1_2 = 1, CRYPTO_AGILE = 2 };
@@ -49,7 +50,8 @@ public:
         constexpr uint8_t no_digest[20]{};
         const uint8_t *data = first_event + OLD_HEADER;
         if (read<uint32_t>(first_event) == 0 && read<uint32_t>(first_event + 4) == NO_ACTION &&
-            memcmp(first_event + 8, no_digest, sizeof no_digest) == 0 && memcmp(data, signature, sizeof signature) == 0) {
+            memcmp(first_event + 8, no_digest, sizeof no_digest) == 0 &&
+            memcmp(data, signature, sizeof signature) == 0) {
             count_ = read<uint32_t>(data + 24);
             algorithms_ = data + 28;
         }
@@ -94,8 +96,8 @@ uint64_t log_size(const FirmwareLog &log) {
     if (!log.last)
         return 0;
     const uint64_t last_size = log.version == CRYPTO_AGILE
-        ? event_size(log.last_event(), DigestSizes(log.first_event()))
-        : DigestSizes::OLD_HEADER + read<uint32_t>(log.last_event() + 28);
+                                   ? event_size(log.last_event(), DigestSizes(log.first_event()))
+                                   : DigestSizes::OLD_HEADER + read<uint32_t>(log.last_event() + 28);
     return log.last - log.first + last_size;
 }
 
@@ -116,7 +118,8 @@ uint64_t final_events_size(const FirmwareLog &log) {
 
 template <typename Protocol> bool get_log(Protocol *protocol, uint32_t format, FirmwareLog &log) {
     uint8_t truncated;
-    return protocol->GetEventLog(protocol, format, &log.first, &log.last, &truncated) == EFI_SUCCESS && log.first;
+    return protocol->GetEventLog(protocol, format, &log.first, &log.last, &truncated) == EFI_SUCCESS &&
+           log.first;
 }
 
 const FinalEventsTable *final_events(const Guid &guid) {
@@ -124,7 +127,7 @@ const FinalEventsTable *final_events(const Guid &guid) {
 }
 
 bool find_log(FirmwareLog &log) {
-    if (EfiTcg2 *tcg2; locate_protocol(&tcg2) == EFI_SUCCESS) {
+    if (EfiTcg2 * tcg2; locate_protocol(&tcg2) == EFI_SUCCESS) {
         log = {.version = CRYPTO_AGILE, .final_events = final_events(TCG2_FINAL_EVENTS)};
         if (get_log(tcg2, TCG_EVENT_LOG_FORMAT_2, log))
             return true;

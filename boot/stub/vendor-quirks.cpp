@@ -50,7 +50,8 @@ bool model_asks() {
     const SmbiosRecord *system = stub_smbios_record(SMBIOS_SYSTEM);
     if (!system)
         return false;
-    const char *product = stub_smbios_string(system, reinterpret_cast<const uint8_t *>(system) + SMBIOS_SYSTEM_PRODUCT);
+    const char *product =
+        stub_smbios_string(system, reinterpret_cast<const uint8_t *>(system) + SMBIOS_SYSTEM_PRODUCT);
     for (const char *model : models_that_ask)
         if (product && strcmp(product, model) == 0)
             return true;

@@ -42,8 +42,8 @@ struct [[gnu::packed]] TaskState {
 };
 static_assert(sizeof(TaskState) == 104);
 
-// The decompression library keeps data below its stack pointer. Page faults are avoided while it runs, but an NMI
-// comes at any time, so its gate has a stack of its own.
+// The decompression library keeps data below its stack pointer. Page faults are avoided while it runs, but an
+// NMI comes at any time, so its gate has a stack of its own.
 constexpr uint8_t NMI_STACK = 1;
 alignas(16) uint8_t nmi_stack[1024];
 TaskState task_state;
@@ -63,7 +63,8 @@ void load_task_state() {
     task_state.gate_stacks[NMI_STACK - 1] = reinterpret_cast<uint64_t>(nmi_stack + sizeof nmi_stack);
     task_state.port_map = sizeof task_state;
     const auto base = reinterpret_cast<uint64_t>(&task_state);
-    task_descriptor[0] = (sizeof task_state - 1) | (base & 0xffffff) << 16 | AVAILABLE_TASK | (base >> 24 & 0xff) << 56;
+    task_descriptor[0] =
+        (sizeof task_state - 1) | (base & 0xffffff) << 16 | AVAILABLE_TASK | (base >> 24 & 0xff) << 56;
     task_descriptor[1] = base >> 32;
     asm volatile("ltr %0" ::"r"(SELECTOR) : "memory");
 }

@@ -15,9 +15,9 @@ struct IdentMapPool {
 
 struct IdentMapInfo {
     IdentMapPool *pool;
-    uint64_t leaf_flags; // of pages of 2 MiB and 1 GiB
-    uint64_t offset; // virtual minus physical address
-    bool large_leaves; // pages of 1 GiB may be used
+    uint64_t leaf_flags;  // of pages of 2 MiB and 1 GiB
+    uint64_t offset;      // virtual minus physical address
+    bool large_leaves;    // pages of 1 GiB may be used
     uint64_t table_flags; // 0: the usual ones
 };
 

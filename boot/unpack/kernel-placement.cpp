@@ -36,7 +36,9 @@ struct Range {
     uint64_t start, end;
 
     uint64_t size() const { return end > start ? end - start : 0; }
-    Range overlap(const Range &other) const { return {higher_of(start, other.start), lower_of(end, other.end)}; }
+    Range overlap(const Range &other) const {
+        return {higher_of(start, other.start), lower_of(end, other.end)};
+    }
 };
 
 struct AvoidRegion {
@@ -91,7 +93,8 @@ private:
 
     void read_memory_options(const char *line) {
         const size_t length = strnlen(line, COMMAND_LINE_MAX);
-        const Owned<char, boot_heap_release> copy(static_cast<char *>(boot_heap_alloc(static_cast<long>(length) + 1)));
+        const Owned<char, boot_heap_release> copy(
+            static_cast<char *>(boot_heap_alloc(static_cast<long>(length) + 1)));
         if (!copy)
             boot_die("Failed to allocate space for tmp_cmdline");
         memcpy(copy.get(), line, length);
@@ -246,7 +249,8 @@ private:
         return first;
     }
 
-    template <typename Consider> static void consider_indirect(const setup_data_node &node, const Consider &consider) {
+    template <typename Consider>
+    static void consider_indirect(const setup_data_node &node, const Consider &consider) {
         struct Indirect {
             uint32_t type;
             uint32_t reserved;
@@ -310,7 +314,8 @@ private:
 
 } // namespace
 
-void kaslr_select_placement(uint64_t payload, uint64_t, uint64_t *output, uint64_t needed, uint64_t *virtual_address) {
+void kaslr_select_placement(uint64_t payload, uint64_t, uint64_t *output, uint64_t needed,
+                            uint64_t *virtual_address) {
     if (boot_cmdline_find_word("nokaslr") > 0) {
         boot_warn("KASLR disabled: 'nokaslr' on cmdline.");
         return;

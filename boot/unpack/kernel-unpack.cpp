@@ -25,12 +25,20 @@ bool unpack_zstd_error(size_t answer, UnpackErrorReporter report) {
     if (code == 0 || code >= ZSTD_error_maxCode)
         return false;
     switch (code) {
-    case ZSTD_error_prefix_unknown: report("Input is not in the ZSTD format (wrong magic bytes)"); break;
-    case ZSTD_error_memory_allocation: report("ZSTD decompressor ran out of memory"); break;
+    case ZSTD_error_prefix_unknown:
+        report("Input is not in the ZSTD format (wrong magic bytes)");
+        break;
+    case ZSTD_error_memory_allocation:
+        report("ZSTD decompressor ran out of memory");
+        break;
     case ZSTD_error_corruption_detected:
     case ZSTD_error_checksum_wrong:
-    case ZSTD_error_dstSize_tooSmall: report("ZSTD-compressed data is corrupt"); break;
-    default: report("ZSTD-compressed data is probably corrupt"); break;
+    case ZSTD_error_dstSize_tooSmall:
+        report("ZSTD-compressed data is corrupt");
+        break;
+    default:
+        report("ZSTD-compressed data is probably corrupt");
+        break;
     }
     return true;
 }
@@ -46,7 +54,8 @@ uint64_t unpack_frame(uint8_t *output, UnpackErrorReporter report) {
         context = ZSTD_initStaticDCtx(workspace.get(), workspace_size);
         frame_size = ZSTD_findFrameCompressedSize(payload_facts.start, payload_facts.length);
         if (context && frame_size <= payload_facts.length) {
-            const size_t room = payload_facts.unpacked_size ? payload_facts.unpacked_size : ~address_of(output);
+            const size_t room =
+                payload_facts.unpacked_size ? payload_facts.unpacked_size : ~address_of(output);
             unpacked_size = ZSTD_decompressDCtx(context, output, room, payload_facts.start, frame_size);
         }
     }
@@ -78,14 +87,17 @@ uint64_t place_segments(uint8_t *output) {
             continue;
         if (static_cast<uint32_t>(segment.p_align) % KERNEL_SEGMENT_ALIGNMENT != 0)
             boot_die("Alignment of LOAD segment isn't multiple of 2MB");
-        memmove(output + (segment.p_paddr - KERNEL_LINK_ADDRESS), output + segment.p_offset, segment.p_filesz);
+        memmove(output + (segment.p_paddr - KERNEL_LINK_ADDRESS), output + segment.p_offset,
+                segment.p_filesz);
     }
     return header.e_entry - KERNEL_LINK_ADDRESS;
 }
 
-// Adds the distance to every field of a list, which is read backwards up to its 0. Returns what stands before that.
+// Adds the distance to every field of a list, which is read backwards up to its 0. Returns what stands before
+// that.
 template <typename Field>
-const int32_t *relocate_fields(const int32_t *entry, uint8_t *output, uint64_t distance, const char *complaint) {
+const int32_t *relocate_fields(const int32_t *entry, uint8_t *output, uint64_t distance,
+                               const char *complaint) {
     for (; *entry; entry--) {
         const uint64_t offset = int64_t{*entry} - (KERNEL_VIRTUAL_BASE + KERNEL_LINK_ADDRESS);
         if (offset > payload_facts.relocation_bound)
@@ -100,7 +112,8 @@ const int32_t *relocate_fields(const int32_t *entry, uint8_t *output, uint64_t d
 
 } // namespace
 
-uint64_t unpack_kernel_payload(uint64_t output_address, uint64_t virtual_address, UnpackErrorReporter report) {
+uint64_t unpack_kernel_payload(uint64_t output_address, uint64_t virtual_address,
+                               UnpackErrorReporter report) {
     if (!boot_heap_is_set())
         boot_heap_use_own_area();
     auto *output = at_address<uint8_t>(output_address);

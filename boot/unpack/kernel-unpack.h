@@ -7,6 +7,7 @@
 using UnpackErrorReporter = void (*)(const char *text);
 constexpr uint64_t UNPACK_FAILED = ~0ull;
 
-// Unpacks to the output address, which has kernel_room(payload_facts) bytes, and relocates for the virtual address,
-// given as an offset from KERNEL_VIRTUAL_BASE. The result is the entry's offset from the output address.
+// Unpacks to the output address, which has kernel_room(payload_facts) bytes, and relocates for the virtual
+// address, given as an offset from KERNEL_VIRTUAL_BASE. The result is the entry's offset from the output
+// address.
 uint64_t unpack_kernel_payload(uint64_t output, uint64_t virtual_address, UnpackErrorReporter report);

@@ -18,7 +18,8 @@ unsigned long read_fs_base() {
 }
 
 void write_fs_base(unsigned long value) {
-    asm volatile("wrmsr" ::"a"(static_cast<uint32_t>(value)), "d"(static_cast<uint32_t>(value >> 32)), "c"(MSR_FS_BASE));
+    asm volatile("wrmsr" ::"a"(static_cast<uint32_t>(value)), "d"(static_cast<uint32_t>(value >> 32)),
+                 "c"(MSR_FS_BASE));
 }
 
 void write_cr4(unsigned long value) { asm volatile("mov %0, %%cr4" ::"r"(value) : "memory"); }

@@ -1,8 +1,8 @@
 #pragma once
 
-// Prepares the processor for the decompression library while it lives. The library is built for ordinary programs:
-// it uses vector registers, reads its stack protector's value from the thread's block, and writes below the stack
-// pointer, where an interrupt would overwrite it.
+// Prepares the processor for the decompression library while it lives. The library is built for ordinary
+// programs: it uses vector registers, reads its stack protector's value from the thread's block, and writes
+// below the stack pointer, where an interrupt would overwrite it.
 class LibraryCall {
 public:
     LibraryCall();

@@ -87,5 +87,6 @@ void paging_prepare_levels(boot_params *parameters, void *spare_page) {
     paging_l5_active = boot_cmdline_find_word("no5lvl") <= 0 && cpu_has_five_levels();
     const bool in_use = machine_read_cr4() & CR4_LA57;
     if (in_use != bool{paging_l5_active != 0})
-        switch_depth(machine_low_memory(paging_trampoline_place(*parameters, low_memory_end(*parameters))), spare_page);
+        switch_depth(machine_low_memory(paging_trampoline_place(*parameters, low_memory_end(*parameters))),
+                     spare_page);
 }

@@ -6,9 +6,9 @@
 
 extern uint32_t paging_l5_active; // 0 or 1
 
-// Code that can be copied anywhere below 4 GiB. It is called in 64-bit mode as a function of one argument, the
-// new top-level table, which also lies below 4 GiB, and changes the depth to the other one. The caller's descriptor
-// table must hold a 32-bit code segment at 0x08 and a 64-bit one at 0x10.
+// Code that can be copied anywhere below 4 GiB. It is called in 64-bit mode as a function of one argument,
+// the new top-level table, which also lies below 4 GiB, and changes the depth to the other one. The caller's
+// descriptor table must hold a 32-bit code segment at 0x08 and a 64-bit one at 0x10.
 struct PagingTrampoline {
     uint8_t code[102];
     uint16_t patch_offset; // of a 32-bit address in the code, to which the code's own address has to be added

@@ -3,7 +3,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
-constexpr uint64_t KERNEL_ALIGNMENT = 0x1000000; // placement is in steps of 16 MiB
+constexpr uint64_t KERNEL_ALIGNMENT = 0x1000000;    // placement is in steps of 16 MiB
 constexpr uint64_t KERNEL_LINK_ADDRESS = 0x1000000; // physical
 constexpr uint64_t KERNEL_VIRTUAL_BASE = 0xffffffff80000000;
 constexpr uint64_t KERNEL_AREA_SIZE = 0x40000000; // from the virtual base on
@@ -16,9 +16,9 @@ struct KernelRange {
 struct PayloadFacts {
     const uint8_t *start;
     uint64_t length;
-    uint64_t unpacked_size; // 0: not known
-    uint64_t memory_size; // the room that the running kernel needs
-    uint64_t relocation_bound; // relocated fields lie below it
+    uint64_t unpacked_size;          // 0: not known
+    uint64_t memory_size;            // the room that the running kernel needs
+    uint64_t relocation_bound;       // relocated fields lie below it
     KernelRange protected_ranges[2]; // code and what must not change; size 0: unused
 };
 extern const PayloadFacts payload_facts;

@@ -56,10 +56,12 @@ extern "C" uint64_t unpack_and_prepare_kernel(boot_params *parameters, uint64_t 
 
     uint64_t virtual_address = KERNEL_LINK_ADDRESS;
     const uint64_t needed = kernel_room(payload_facts);
-    kaslr_select_placement(address_of(payload_facts.start), payload_facts.length, &output, needed, &virtual_address);
+    kaslr_select_placement(address_of(payload_facts.start), payload_facts.length, &output, needed,
+                           &virtual_address);
     check_placement(output, virtual_address, needed);
 
-    // A page fault while the decompression library runs would overwrite what the library keeps below its stack pointer.
+    // A page fault while the decompression library runs would overwrite what the library keeps below its
+    // stack pointer.
     identmap_add(output, output + needed);
     const uint64_t entry_offset = unpack_kernel_payload(output, virtual_address, boot_die);
     idt_clear();

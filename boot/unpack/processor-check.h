@@ -1,5 +1,6 @@
 #pragma once
-// Whether the processor can run the kernel at all. This runs in 32-bit mode, so it stands apart from everything else.
+// Whether the processor can run the kernel at all. This runs in 32-bit mode, so it stands apart from
+// everything else.
 #include <stdint.h>
 
 struct CpuidAnswer {
@@ -12,7 +13,8 @@ constexpr uint32_t LONG_MODE_FEATURE = 1 << 29;
 constexpr uint32_t MSR_MISC_ENABLE = 0x1a0;
 constexpr uint64_t EXECUTE_DISABLE_OFF = 1ull << 34;
 
-// This vendor's processors from family 6, model 0x0d on let the firmware hide that pages can be made non-executable.
+// This vendor's processors from family 6, model 0x0d on let the firmware hide that pages can be made
+// non-executable.
 inline bool can_hide_execute_disable(const CpuidAnswer &vendor, uint32_t signature) {
     constexpr uint32_t GENU = 0x756e6547, INEV = 0x56656e69, ORAK = 0x6b61726f;
     if (vendor.ebx != GENU || vendor.edx != INEV || vendor.ecx != ORAK)

@@ -60,7 +60,7 @@ constexpr EthtoolOperations dummy_ethtool_ops{.get_timestamping_info = ethtool_o
 
 void choose_random_address(NetworkDevice *device) {
     get_random_bytes(device->address, ETH_ALEN);
-    device->address[0] = (uint8_t)((device->address[0] & ~1) | 2); // unicast, locally administered
+    device->address[0] = (uint8_t) ((device->address[0] & ~1) | 2); // unicast, locally administered
     device->address_origin = NET_ADDR_RANDOM;
 }
 
@@ -120,9 +120,7 @@ int start() {
     return r < 0 ? r : 0;
 }
 
-void stop() {
-    rtnl_link_unregister(&dummy_link_ops);
-}
+void stop() { rtnl_link_unregister(&dummy_link_ops); }
 
 } // namespace
 

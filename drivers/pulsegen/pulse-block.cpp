@@ -33,15 +33,15 @@ uint64_t pulsegen_read(const PulsegenDevice *block, uint32_t reg) {
         const uint32_t low = at<uint32_t>(block, reg);
         const uint32_t high_again = at<uint32_t>(block, reg + 4);
         if (high == high_again)
-            return (uint64_t)high << 32 | low;
+            return (uint64_t) high << 32 | low;
         high = high_again;
     }
 }
 
 void pps_compv_write(PulsegenDevice *block, uint64_t value) {
     const uint32_t reg = block->registers->compare;
-    at<uint32_t>(block, reg + 4) = (uint32_t)(value >> 32);
-    at<uint32_t>(block, reg) = (uint32_t)value;
+    at<uint32_t>(block, reg + 4) = (uint32_t) (value >> 32);
+    at<uint32_t>(block, reg) = (uint32_t) value;
 }
 
 void pps_ctl_write(PulsegenDevice *block, uint64_t value) {
@@ -129,9 +129,7 @@ PulsegenAuxDevices *aux_devices_of(Device *device) {
     return static_cast<PulsegenAuxDevices *>(device->driver_data);
 }
 
-void pulsegen_aux_release(Device *device) {
-    kfree(OWNER_OF(device, AuxiliaryDevice, device));
-}
+void pulsegen_aux_release(Device *device) { kfree(OWNER_OF(device, AuxiliaryDevice, device)); }
 
 // The block changes its mode only together with the device that stands for the mode.
 int pulsegen_aux_create(PulsegenAuxDevices *devices, Device *parent, uint32_t mode) {
@@ -181,12 +179,12 @@ ptrdiff_t pgn_mode_store(Device *device, const DeviceAttribute *, const char *te
     PulsegenDevice *block = devices->block;
     Locked guard(block->mode_lock);
     if (devices->by_mode[mode])
-        return (ptrdiff_t)size;
+        return (ptrdiff_t) size;
     if (block->enabled)
         return -EBUSY;
     pulsegen_aux_remove(devices, block->mode);
-    const int r = pulsegen_aux_create(devices, device, (uint32_t)mode);
-    return r < 0 ? r : (ptrdiff_t)size;
+    const int r = pulsegen_aux_create(devices, device, (uint32_t) mode);
+    return r < 0 ? r : (ptrdiff_t) size;
 }
 
 constexpr DeviceAttribute pgn_mode{"pgn_mode", 0644, pgn_mode_show, pgn_mode_store};
@@ -233,7 +231,7 @@ int pulsegen_probe(PlatformDevice *platform) {
         dev_err(device, "ida out of range %d\n", id);
         return id;
     }
-    block->id = (uint32_t)id;
+    block->id = (uint32_t) id;
 
     int r = pulsegen_aux_create(devices, device, PULSEGEN_GENERATOR);
     if (r < 0)
@@ -260,13 +258,9 @@ PlatformDriver pulsegen_plat{.name = "pulsegen_plat",
                              .remove = pulsegen_remove,
                              .acpi_ids = pulsegen_acpi_match};
 
-int start() {
-    return platform_driver_register(&pulsegen_plat, &__this_module);
-}
+int start() { return platform_driver_register(&pulsegen_plat, &__this_module); }
 
-void stop() {
-    platform_driver_unregister(&pulsegen_plat);
-}
+void stop() { platform_driver_unregister(&pulsegen_plat); }
 
 } // namespace
 

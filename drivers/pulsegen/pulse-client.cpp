@@ -76,7 +76,7 @@ int pulsegen_client_poll(PpsDevice *pps, bool on) {
 
 int pulsegen_get_time(int64_t *device_time, CounterValue *counter, void *context) {
     const uint64_t capture = *static_cast<const uint64_t *>(context);
-    *device_time = (int64_t)capture;
+    *device_time = (int64_t) capture;
     *counter = {capture, CSID_X86_ART};
     return 0;
 }
@@ -157,13 +157,9 @@ constexpr AuxiliaryDeviceId client_ids[]{{"pulsegen_plat.client"}, {}};
 AuxiliaryDriver client_driver{
     .name = "client", .probe = pulsegen_client_probe, .remove = pulsegen_client_remove, .ids = client_ids};
 
-int start() {
-    return auxiliary_driver_register(&client_driver, &__this_module, "pulsegen_client");
-}
+int start() { return auxiliary_driver_register(&client_driver, &__this_module, "pulsegen_client"); }
 
-void stop() {
-    auxiliary_driver_unregister(&client_driver);
-}
+void stop() { auxiliary_driver_unregister(&client_driver); }
 
 } // namespace
 

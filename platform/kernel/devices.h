@@ -97,6 +97,4 @@ bool boot_cpu_has(CpuFeature feature);
 }
 
 // Zeroed memory that lives as long as the device is bound to its driver.
-template <typename T> T *managed(Device *device) {
-    return static_cast<T *>(devm_kzalloc(device, sizeof(T)));
-}
+template <typename T> T *managed(Device *device) { return static_cast<T *>(devm_kzalloc(device, sizeof(T))); }

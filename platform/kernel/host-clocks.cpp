@@ -43,9 +43,7 @@ void run_callback(HighResolutionTimer *timer) {
 
 } // namespace
 
-uint64_t counter_at(int64_t real_time) {
-    return (uint64_t)(real_time - BOOT_TIME) / COUNT_LENGTH;
-}
+uint64_t counter_at(int64_t real_time) { return (uint64_t) (real_time - BOOT_TIME) / COUNT_LENGTH; }
 
 void start_next_timer() {
     wait_for_timer();
@@ -81,13 +79,13 @@ void run_clock(int64_t nanoseconds) {
 
 unsigned waiting_timers() {
     std::lock_guard lock(guard);
-    return (unsigned)waiting.size();
+    return (unsigned) waiting.size();
 }
 
 void check_no_timer_in(const void *memory, size_t size) {
     std::lock_guard lock(guard);
     const auto inside = [&](const void *timer) {
-        return timer >= memory && timer < (const char *)memory + size;
+        return timer >= memory && timer < (const char *) memory + size;
     };
     if (inside(running) || std::ranges::any_of(waiting, inside))
         stop_machine("memory freed with an active timer in it");
@@ -100,13 +98,9 @@ PpsDevice *pps_source(const std::string &name) {
     return nullptr;
 }
 
-std::vector<int64_t> take_pps_events() {
-    return std::exchange(events, {});
-}
+std::vector<int64_t> take_pps_events() { return std::exchange(events, {}); }
 
-void switch_sources_on_at_once(bool on) {
-    switch_on_at_once = on;
-}
+void switch_sources_on_at_once(bool on) { switch_on_at_once = on; }
 
 } // namespace module_host
 
@@ -147,7 +141,7 @@ uint64_t hrtimer_forward_now(HighResolutionTimer *timer, int64_t interval) {
         return 0;
     const int64_t periods = (now - timer->expires) / interval + 1;
     timer->expires += periods * interval;
-    return (uint64_t)periods;
+    return (uint64_t) periods;
 }
 
 int64_t ktime_get_real() {
@@ -170,7 +164,7 @@ int get_device_system_crosststamp(int (*get_time)(int64_t *, CounterValue *, voi
         return -ENODEV;
     if (counter.counter < history->counter || counter.counter > counter_at(ktime_get_real()))
         return -EINVAL;
-    const int64_t raw = (int64_t)counter.counter * COUNT_LENGTH;
+    const int64_t raw = (int64_t) counter.counter * COUNT_LENGTH;
     *ret = {device, BOOT_TIME + raw, raw};
     return 0;
 }
@@ -178,7 +172,7 @@ int get_device_system_crosststamp(int (*get_time)(int64_t *, CounterValue *, voi
 PpsDevice *pps_register_source(const PpsSource *source, int) {
     may_sleep("pps_register_source");
     if (const int r = ordered_failure("pps_register_source"); r < 0)
-        return (PpsDevice *)(intptr_t)r;
+        return (PpsDevice *) (intptr_t) r;
     PpsDevice *pps = sources.emplace_back(new PpsDevice{*source, false}).get();
     track(pps, "pps-source");
     if (switch_on_at_once)

@@ -89,13 +89,9 @@ void may_sleep(const char *function) {
         stop_machine(std::string(function) + " called with interrupts off");
 }
 
-void enter_interrupt() {
-    locks_held++;
-}
+void enter_interrupt() { locks_held++; }
 
-void when_next_locked(std::function<void()> action) {
-    lock_action = std::move(action);
-}
+void when_next_locked(std::function<void()> action) { lock_action = std::move(action); }
 
 void wait_until_somebody_waits_for_a_lock() {
     wait_until([] { return lock_waiters > 0; }, "waited for a lock to be wanted");
@@ -139,20 +135,14 @@ void kfree(const void *memory) {
 void get_random_bytes(void *bytes, size_t size) {
     static std::random_device source;
     for (size_t i = 0; i < size; i++)
-        static_cast<uint8_t *>(bytes)[i] = (uint8_t)source();
+        static_cast<uint8_t *>(bytes)[i] = (uint8_t) source();
 }
 
-void cond_resched() {
-    may_sleep("cond_resched");
-}
+void cond_resched() { may_sleep("cond_resched"); }
 
-void cpu_relax() {
-    std::this_thread::yield();
-}
+void cpu_relax() { std::this_thread::yield(); }
 
-void spin_lock_init(SpinLock *lock) {
-    lock->taken = 0;
-}
+void spin_lock_init(SpinLock *lock) { lock->taken = 0; }
 
 unsigned long spin_lock_irqsave(SpinLock *lock) {
     std::atomic_ref taken(lock->taken);
@@ -174,9 +164,7 @@ void spin_unlock_irqrestore(SpinLock *lock, unsigned long flags) {
         stop_machine("spin lock released that nobody holds");
 }
 
-void mutex_init(Mutex *mutex) {
-    mutex->taken = 0;
-}
+void mutex_init(Mutex *mutex) { mutex->taken = 0; }
 
 void mutex_lock(Mutex *mutex) {
     may_sleep("mutex_lock");

@@ -33,9 +33,7 @@ struct BusDevice {
     std::string type; // module and device name, by which drivers match
 };
 
-std::string name_of(const BusDevice &entry) {
-    return entry.type + "." + std::to_string(entry.device->id);
-}
+std::string name_of(const BusDevice &entry) { return entry.type + "." + std::to_string(entry.device->id); }
 
 std::vector<std::unique_ptr<SimulatedDevice>> platform_devices;
 std::vector<PlatformDriver *> platform_drivers;
@@ -43,9 +41,7 @@ std::vector<BusDevice> bus_devices;
 std::vector<AuxiliaryDriver *> bus_drivers;
 bool cpu_features[]{true, true};
 
-Binding &binding_of(const Device *device) {
-    return *static_cast<Binding *>(device->core);
-}
+Binding &binding_of(const Device *device) { return *static_cast<Binding *>(device->core); }
 
 SimulatedDevice &simulated(const Device *device) {
     return **std::find_if(platform_devices.begin(), platform_devices.end(),
@@ -97,15 +93,13 @@ const DeviceAttribute *find_attribute(const Device *device, const std::string &n
 
 } // namespace
 
-void set_cpu_feature(CpuFeature feature, bool there) {
-    cpu_features[feature] = there;
-}
+void set_cpu_feature(CpuFeature feature, bool there) { cpu_features[feature] = there; }
 
 PlatformDevice *add_platform_device(const std::string &acpi_id, void *window) {
     auto &added = *platform_devices.emplace_back(std::make_unique<SimulatedDevice>());
     added.acpi_id = acpi_id;
     added.has_memory = window;
-    added.memory = {(uintptr_t)window, (uintptr_t)window + 0xfff};
+    added.memory = {(uintptr_t) window, (uintptr_t) window + 0xfff};
     added.device.name = added.acpi_id.c_str();
     added.device.device.core = &added.binding;
     for (const auto *driver : platform_drivers)
@@ -118,9 +112,7 @@ void remove_platform_device(PlatformDevice *device) {
     std::erase_if(platform_devices, [&](const auto &candidate) { return &candidate->device == device; });
 }
 
-bool is_bound(const PlatformDevice *device) {
-    return binding_of(&device->device).driver;
-}
+bool is_bound(const PlatformDevice *device) { return binding_of(&device->device).driver; }
 
 std::string auxiliary_devices() {
     std::string names;
@@ -144,7 +136,7 @@ ptrdiff_t write_attribute(PlatformDevice *device, const std::string &name, const
 std::string read_attribute(PlatformDevice *device, const std::string &name) {
     char page[4096];
     const DeviceAttribute *attribute = find_attribute(&device->device, name);
-    return attribute ? std::string(page, (size_t)attribute->show(&device->device, attribute, page)) : "";
+    return attribute ? std::string(page, (size_t) attribute->show(&device->device, attribute, page)) : "";
 }
 
 } // namespace module_host
@@ -161,7 +153,7 @@ void *devm_kzalloc(Device *device, size_t size) {
 
 void *devm_ioremap_resource(Device *, const Resource *resource) {
     const int r = ordered_failure("devm_ioremap_resource");
-    return (void *)(r < 0 ? (uintptr_t)(intptr_t)r : (uintptr_t)resource->start);
+    return (void *) (r < 0 ? (uintptr_t) (intptr_t) r : (uintptr_t) resource->start);
 }
 
 int sysfs_create_group(Device *device, const AttributeGroup *group) {
@@ -189,12 +181,12 @@ int sysfs_emit(char *page, const char *format, ...) {
 int kstrtoint(const char *text, unsigned base, int *ret) {
     char *end;
     errno = 0;
-    const long value = strtol(text, &end, (int)base);
+    const long value = strtol(text, &end, (int) base);
     if (end == text || (*end == '\n' ? end[1] : *end))
         return -EINVAL;
-    if (errno || value != (int)value)
+    if (errno || value != (int) value)
         return -ERANGE;
-    *ret = (int)value;
+    *ret = (int) value;
     return 0;
 }
 
@@ -286,7 +278,7 @@ int ida_alloc(NumberAllocator *numbers) {
         number++;
     taken.insert(number);
     track(numbers, "number");
-    return (int)number;
+    return (int) number;
 }
 
 void ida_free(NumberAllocator *numbers, unsigned number) {
@@ -300,8 +292,6 @@ void ida_free(NumberAllocator *numbers, unsigned number) {
     }
 }
 
-bool boot_cpu_has(CpuFeature feature) {
-    return cpu_features[feature];
-}
+bool boot_cpu_has(CpuFeature feature) { return cpu_features[feature]; }
 
 } // extern "C"

@@ -26,9 +26,7 @@ struct LinkState {
     bool carrier = true;
 };
 
-LinkState &state_of(const NetworkDevice *device) {
-    return *static_cast<LinkState *>(device->core);
-}
+LinkState &state_of(const NetworkDevice *device) { return *static_cast<LinkState *>(device->core); }
 
 void check_link_lock() {
     if (link_lock_owner != std::this_thread::get_id())
@@ -63,7 +61,7 @@ int create_link(const std::string &kind_name, const std::string &name, std::span
         std::ranges::find_if(kinds, [&](const auto *candidate) { return kind_name == candidate->kind; });
     if (kind == kinds.end())
         return -EOPNOTSUPP;
-    const LinkAttribute address_attribute{(uint16_t)address.size(), address.data()};
+    const LinkAttribute address_attribute{(uint16_t) address.size(), address.data()};
     const LinkAttribute *attributes[IFLA_ADDRESS + 1]{};
     if (!address.empty())
         attributes[IFLA_ADDRESS] = &address_attribute;
@@ -86,9 +84,7 @@ NetworkDevice *find_link(const std::string &name) {
     return found == links.end() ? nullptr : *found;
 }
 
-bool carrier(const NetworkDevice *device) {
-    return state_of(device).carrier;
-}
+bool carrier(const NetworkDevice *device) { return state_of(device).carrier; }
 
 void send_packet(NetworkDevice *device, uint32_t length, uint8_t timestamp_flags) {
     auto *packet = new Packet{length, timestamp_flags, nullptr};
@@ -96,13 +92,9 @@ void send_packet(NetworkDevice *device, uint32_t length, uint8_t timestamp_flags
     device->operations->start_transmit(packet, device);
 }
 
-unsigned take_freed_packets() {
-    return freed_packets.exchange(0);
-}
+unsigned take_freed_packets() { return freed_packets.exchange(0); }
 
-unsigned take_packet_timestamps() {
-    return packet_timestamps.exchange(0);
-}
+unsigned take_packet_timestamps() { return packet_timestamps.exchange(0); }
 
 } // namespace module_host
 
@@ -146,13 +138,9 @@ int register_netdevice(NetworkDevice *device) {
 
 void netdev_lockdep_set_classes(NetworkDevice *) {}
 
-void netif_carrier_on(NetworkDevice *device) {
-    state_of(device).carrier = true;
-}
+void netif_carrier_on(NetworkDevice *device) { state_of(device).carrier = true; }
 
-void netif_carrier_off(NetworkDevice *device) {
-    state_of(device).carrier = false;
-}
+void netif_carrier_off(NetworkDevice *device) { state_of(device).carrier = false; }
 
 void ether_setup(NetworkDevice *device) {
     device->flags = 0x2 | IFF_MULTICAST; // broadcast and multicast
@@ -178,9 +166,7 @@ int ethtool_op_get_ts_info(NetworkDevice *, TimestampingInfo *info) {
 
 void skb_clone_tx_timestamp(Packet *) {}
 
-void skb_tstamp_tx(Packet *) {
-    packet_timestamps++;
-}
+void skb_tstamp_tx(Packet *) { packet_timestamps++; }
 
 void dev_kfree_skb(Packet *packet) {
     untrack(packet, "packet");
@@ -225,9 +211,7 @@ void rtnl_unlock() {
     link_lock_owner = std::thread::id();
 }
 
-unsigned num_possible_cpus() {
-    return CPUS;
-}
+unsigned num_possible_cpus() { return CPUS; }
 
 // Threads are spread over the CPUs in turn.
 unsigned smp_processor_id() {

@@ -44,7 +44,7 @@ using Address = uintptr_t;
 
 // What the kernel itself exports. The small functions lead to code that may lie too far away for a module.
 const std::map<std::string, const void *> kernel_symbols{
-#define SYMBOL(name) {#name, (const void *)name}
+#define SYMBOL(name) {#name, (const void *) name}
     SYMBOL(kzalloc),
     SYMBOL(kfree),
     SYMBOL(get_random_bytes),
@@ -107,15 +107,16 @@ const std::map<std::string, const void *> kernel_symbols{
     SYMBOL(num_possible_cpus),
     SYMBOL(smp_processor_id),
 #undef SYMBOL
-    {"memcpy", (const void *)+[](void *to, const void *from, size_t size) { return memcpy(to, from, size); }},
+    {"memcpy",
+     (const void *) +[](void *to, const void *from, size_t size) { return memcpy(to, from, size); }},
     {"memmove",
-     (const void *)+[](void *to, const void *from, size_t size) { return memmove(to, from, size); }},
-    {"memset", (const void *)+[](void *to, int byte, size_t size) { return memset(to, byte, size); }},
+     (const void *) +[](void *to, const void *from, size_t size) { return memmove(to, from, size); }},
+    {"memset", (const void *) +[](void *to, int byte, size_t size) { return memset(to, byte, size); }},
 #ifdef SANITIZED
-#define CHECK(kind) {"__asan_" #kind "_noabort", (const void *)+[](void *at) { __asan_##kind(at); }},
+#define CHECK(kind) {"__asan_" #kind "_noabort", (const void *) +[](void *at) { __asan_##kind(at); }},
     ACCESS_CHECKS(CHECK){"__asan_loadN_noabort",
-                         (const void *)+[](void *at, size_t size) { __asan_loadN(at, size); }},
-    {"__asan_storeN_noabort", (const void *)+[](void *at, size_t size) { __asan_storeN(at, size); }},
+                         (const void *) +[](void *at, size_t size) { __asan_loadN(at, size); }},
+    {"__asan_storeN_noabort", (const void *) +[](void *at, size_t size) { __asan_storeN(at, size); }},
 #endif
 };
 
@@ -151,9 +152,7 @@ struct LoadedModule {
 
 std::map<std::string, std::unique_ptr<LoadedModule>> modules;
 
-constexpr size_t page_aligned(size_t size) {
-    return (size + 4095) & ~size_t{4095};
-}
+constexpr size_t page_aligned(size_t size) { return (size + 4095) & ~size_t{4095}; }
 
 class Loader {
 public:
@@ -204,8 +203,8 @@ private:
             const Elf64_Shdr &section = sections_[i];
             if (!(section.sh_flags & SHF_ALLOC) || section.sh_size == 0)
                 continue;
-            addresses_[i] = (Address)next;
-            module_.sections[section_name(section)] = (Address)next;
+            addresses_[i] = (Address) next;
+            module_.sections[section_name(section)] = (Address) next;
             module_.section_sizes[section_name(section)] = section.sh_size;
             if (section.sh_type != SHT_NOBITS)
                 memcpy(next, &at<char>(section.sh_offset), section.sh_size);
@@ -217,7 +216,7 @@ private:
         for (size_t i = 0; i < sections_.size(); i++)
             if (addresses_[i]) {
                 const auto flags = sections_[i].sh_flags;
-                mprotect((void *)addresses_[i], page_aligned(sections_[i].sh_size),
+                mprotect((void *) addresses_[i], page_aligned(sections_[i].sh_size),
                          PROT_READ | (flags & SHF_WRITE ? PROT_WRITE : 0) |
                              (flags & SHF_EXECINSTR ? PROT_EXEC : 0));
             }
@@ -233,7 +232,7 @@ private:
 
     int find_export(const std::string &name, Address *ret) {
         if (const auto own = kernel_symbols.find(name); own != kernel_symbols.end()) {
-            *ret = (Address)own->second;
+            *ret = (Address) own->second;
             return 0;
         }
         for (const auto &[owner, other] : modules)
@@ -245,7 +244,7 @@ private:
                     if (!imported || module_.text("license") != "GPL")
                         return -EINVAL;
                     module_.needs.insert(other.get());
-                    *ret = (Address)symbol.address;
+                    *ret = (Address) symbol.address;
                     return 0;
                 }
         return -ENOENT;
@@ -269,10 +268,10 @@ private:
                 r < 0)
                 return r;
             const Address place = addresses_[section.sh_info] + entry.r_offset;
-            const auto value = (int64_t)(symbol + (Address)entry.r_addend);
+            const auto value = (int64_t) (symbol + (Address) entry.r_addend);
             switch (ELF64_R_TYPE(entry.r_info)) {
             case R_X86_64_64:
-                memcpy((void *)place, &value, sizeof value);
+                memcpy((void *) place, &value, sizeof value);
                 break;
             case R_X86_64_32:
             case R_X86_64_32S:
@@ -280,7 +279,7 @@ private:
                 break;
             case R_X86_64_PC32:
             case R_X86_64_PLT32:
-                store_short(place, value - (int64_t)place);
+                store_short(place, value - (int64_t) place);
                 break;
             default:
                 return -ENOEXEC;
@@ -290,10 +289,10 @@ private:
     }
 
     static void store_short(Address place, int64_t value) {
-        const auto half = (int32_t)value;
+        const auto half = (int32_t) value;
         if (half != value)
             stop_machine("a module's address is out of reach");
-        memcpy((void *)place, &half, sizeof half);
+        memcpy((void *) place, &half, sizeof half);
     }
 
     LoadedModule &module_;

@@ -44,7 +44,7 @@ extern "C" Module __this_module;
 
 #define EXPORT_SYMBOL_GPL(symbol, name_space)                                                                \
     IN_SECTION("__ksymtab_gpl")                                                                              \
-    static const ExportedSymbol exported_##symbol = {(void (*)())symbol, #symbol, name_space}
+    static const ExportedSymbol exported_##symbol = {(void (*)()) symbol, #symbol, name_space}
 
 #define MODULE_PARAMETER(variable, permission, description)                                                  \
     IN_SECTION("__param")                                                                                    \
@@ -53,12 +53,8 @@ extern "C" Module __this_module;
     MODULE_INFO("parm=" #variable ":" description)
 
 // Functions that return an object give an error as one of the last addresses.
-template <typename T> bool is_error(const T *object) {
-    return (uintptr_t)object >= (uintptr_t)-4095;
-}
-template <typename T> int error_of(const T *object) {
-    return (int)(intptr_t)object;
-}
+template <typename T> bool is_error(const T *object) { return (uintptr_t) object >= (uintptr_t) -4095; }
+template <typename T> int error_of(const T *object) { return (int) (intptr_t) object; }
 
 // The object that has the given one as its member.
 #define OWNER_OF(object, Type, member)                                                                       \

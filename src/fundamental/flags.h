@@ -21,7 +21,8 @@ template <typename Type> constexpr Type flag_if(bool condition, Type flags) {
     return condition ? flags : static_cast<Type>(0);
 }
 
-template <typename Value, typename... Candidates> constexpr bool IN_SET(Value value, Candidates... candidates) {
+template <typename Value, typename... Candidates>
+constexpr bool IN_SET(Value value, Candidates... candidates) {
     return ((value == static_cast<Value>(candidates)) || ...);
 }
 

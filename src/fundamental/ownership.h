@@ -1,5 +1,6 @@
 #pragma once
-// Ownership as a type. The C interfaces hand out plain pointers; these wrappers release them on every way out.
+// Ownership as a type. The C interfaces hand out plain pointers; these wrappers release them on every way
+// out.
 
 // Holds one object and releases it with the given function. Out() and InOut() pass it to the C interfaces.
 template <typename T, auto free_object> class Owned {

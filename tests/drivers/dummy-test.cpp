@@ -63,7 +63,7 @@ TEST_F(Dummy, LinksAreMadeWithOrWithoutAnAddress) {
         const NetworkDevice &device = *find_link(name);
         EXPECT_EQ(device.address[0] & 3, 2);
         EXPECT_EQ(device.address_origin, NET_ADDR_RANDOM);
-        addresses.emplace((const char *)device.address, ETH_ALEN);
+        addresses.emplace((const char *) device.address, ETH_ALEN);
         EXPECT_EQ(device.flags & (IFF_NOARP | IFF_MULTICAST), IFF_NOARP);
         EXPECT_EQ(device.min_mtu + device.max_mtu, 0u);
         EXPECT_EQ(device.encapsulation_features & 0xe4fdd0069, 0xe4fdd0069u);

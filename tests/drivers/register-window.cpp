@@ -21,7 +21,7 @@ struct WindowSignals {
     static void on_fault(int, siginfo_t *info, void *context) {
         greg_t *registers = static_cast<ucontext_t *>(context)->uc_mcontext.gregs;
         for (RegisterWindow *window : windows) {
-            const auto offset = (size_t)((char *)info->si_addr - window->watched_);
+            const auto offset = (size_t) ((char *) info->si_addr - window->watched_);
             if (offset >= PAGE)
                 continue;
             if (window->before_access)

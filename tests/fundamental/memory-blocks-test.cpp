@@ -77,7 +77,8 @@ TEST(MemoryBlocks, RoundingUp) {
     EXPECT_EQ(ALIGN_TO(SIZE_MAX - 6, 8), SIZE_MAX);
     EXPECT_DEATH(ALIGN_TO(1, 3), "");
 
-    static_assert(growing_size(0) == 2 && growing_size(3) == 4 && growing_size(4) == 4 && growing_size(5) == 8);
+    static_assert(growing_size(0) == 2 && growing_size(3) == 4 && growing_size(4) == 4 &&
+                  growing_size(5) == 8);
     static_assert(growing_size(SIZE_MAX / 2 + 1) == SIZE_MAX / 2 + 1 && growing_size(SIZE_MAX) == SIZE_MAX);
 }
 

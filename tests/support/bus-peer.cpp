@@ -13,7 +13,8 @@ OwnedBus connect_to(const std::string &address) {
 
 BusPeer::BusPeer(const std::string &address, const std::vector<std::string> &names, Answer answer,
                  std::function<void(cv_bus *bus)> prepare)
-    : address_(address), answer_(std::move(answer)), prepare_(std::move(prepare)), thread_([this, names] { work(names); }) {
+    : address_(address), answer_(std::move(answer)), prepare_(std::move(prepare)),
+      thread_([this, names] { work(names); }) {
     ready_.wait(false);
 }
 

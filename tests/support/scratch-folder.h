@@ -15,7 +15,8 @@ public:
     std::string folder(const std::string &name) const;
     std::string link(const std::string &name, const std::string &target) const;
     bool has(const std::string &name) const;
-    std::string names(const std::string &folder = {}) const; // what a folder holds, in order, with blanks between
+    std::string
+    names(const std::string &folder = {}) const; // what a folder holds, in order, with blanks between
 
 private:
     std::string path_;

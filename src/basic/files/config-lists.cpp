@@ -139,13 +139,15 @@ int conf_files_list_strv(char ***ret, const char *suffix, const char *root, Conf
     return list_files(ret, suffix, {root, -EBADF, false}, flags, directories);
 }
 
-int conf_files_list(char ***ret, const char *suffix, const char *root, ConfFilesFlags flags, const char *directory) {
+int conf_files_list(char ***ret, const char *suffix, const char *root, ConfFilesFlags flags,
+                    const char *directory) {
     return conf_files_list_strv(ret, suffix, root, flags, OneDirectory(directory).list);
 }
 
 int conf_files_list_nulstr(char ***ret, const char *suffix, const char *root, ConfFilesFlags flags,
                            const char *directories) {
-    return conf_files_list_strv(ret, suffix, root, flags, TRY_NEW(OwnedStrings(strv_split_nulstr(directories))).get());
+    return conf_files_list_strv(ret, suffix, root, flags,
+                                TRY_NEW(OwnedStrings(strv_split_nulstr(directories))).get());
 }
 
 int conf_files_list_strv_at(char ***ret, const char *suffix, int root_fd, ConfFilesFlags flags,
@@ -153,7 +155,8 @@ int conf_files_list_strv_at(char ***ret, const char *suffix, int root_fd, ConfFi
     return list_files(ret, suffix, {nullptr, root_fd, true}, flags, directories);
 }
 
-int conf_files_list_at(char ***ret, const char *suffix, int root_fd, ConfFilesFlags flags, const char *directory) {
+int conf_files_list_at(char ***ret, const char *suffix, int root_fd, ConfFilesFlags flags,
+                       const char *directory) {
     return conf_files_list_strv_at(ret, suffix, root_fd, flags, OneDirectory(directory).list);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
-// Configuration files from several directories: one for each name, the earliest directory wins, in order of names.
+// Configuration files from several directories: one for each name, the earliest directory wins, in order of
+// names.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 
@@ -15,13 +16,15 @@ CV_FLAGS(ConfFilesFlags);
 CV_API_BEGIN
 int conf_files_list_strv(char ***ret, const char *suffix, const char *root, ConfFilesFlags flags,
                          const char *const *directories);
-int conf_files_list(char ***ret, const char *suffix, const char *root, ConfFilesFlags flags, const char *directory);
+int conf_files_list(char ***ret, const char *suffix, const char *root, ConfFilesFlags flags,
+                    const char *directory);
 int conf_files_list_nulstr(char ***ret, const char *suffix, const char *root, ConfFilesFlags flags,
                            const char *directories);
 // Below a directory descriptor, to which the results are relative.
 int conf_files_list_strv_at(char ***ret, const char *suffix, int root_fd, ConfFilesFlags flags,
                             const char *const *directories);
-int conf_files_list_at(char ***ret, const char *suffix, int root_fd, ConfFilesFlags flags, const char *directory);
+int conf_files_list_at(char ***ret, const char *suffix, int root_fd, ConfFilesFlags flags,
+                       const char *directory);
 int conf_files_list_nulstr_at(char ***ret, const char *suffix, int root_fd, ConfFilesFlags flags,
                               const char *directories);
 

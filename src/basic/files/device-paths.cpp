@@ -109,7 +109,9 @@ int encode_devnode_name(const char *text, char *buffer, size_t size) {
     return 0;
 }
 
-static bool lies_below(const char *path, const char *directory) { return !is_empty(path_startswith(path, directory)); }
+static bool lies_below(const char *path, const char *directory) {
+    return !is_empty(path_startswith(path, directory));
+}
 
 bool is_device_path(const char *path) { return lies_below(path, "/dev/") || lies_below(path, "/sys/"); }
 

@@ -56,7 +56,8 @@ int dir_is_empty_at(int dir_fd, const char *path, bool ignore_hidden_or_backup) 
     check(dir_fd >= 0 || dir_fd == AT_FDCWD);
     constexpr int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
     // A new opening, because the caller's descriptor keeps its reading position.
-    OwnedFd fd(path || dir_fd == AT_FDCWD ? openat(dir_fd, path ? path : ".", flags) : fd_reopen(dir_fd, flags));
+    OwnedFd fd(path || dir_fd == AT_FDCWD ? openat(dir_fd, path ? path : ".", flags)
+                                          : fd_reopen(dir_fd, flags));
     if (!fd)
         return path || dir_fd == AT_FDCWD ? -errno : fd.get();
 

@@ -42,9 +42,10 @@ static int accept_existing(const char *path, const struct stat &status, mode_t m
                               "(%04o was requested), refusing.",
                               path, status.st_mode & 0777, mode);
     if ((uid_is_valid(uid) && status.st_uid != uid) || (gid_is_valid(gid) && status.st_gid != gid))
-        return log_full_errno(level, synthetic_errno(EEXIST),
-                              "Directory \"%s\" already exists, but is owned by %u:%u (%s:%s was requested), refusing.",
-                              path, status.st_uid, status.st_gid, OwnerText(uid).text, OwnerText(gid).text);
+        return log_full_errno(
+            level, synthetic_errno(EEXIST),
+            "Directory \"%s\" already exists, but is owned by %u:%u (%s:%s was requested), refusing.", path,
+            status.st_uid, status.st_gid, OwnerText(uid).text, OwnerText(gid).text);
     return 0;
 }
 
@@ -66,7 +67,8 @@ int mkdirat_safe_internal(int dir_fd, const char *path, mode_t mode, uid_t uid, 
     if ((flags & MKDIR_FOLLOW_SYMLINK) && S_ISLNK(status.st_mode)) {
         OwnedString target;
         if (TRY(chaseat(dir_fd, path, CHASE_NONEXISTENT, Out(target), nullptr)) == 0)
-            return mkdirat_safe_internal(dir_fd, target.get(), mode, uid, gid, flags & ~MKDIR_FOLLOW_SYMLINK, make);
+            return mkdirat_safe_internal(dir_fd, target.get(), mode, uid, gid, flags & ~MKDIR_FOLLOW_SYMLINK,
+                                         make);
         if (fstatat(dir_fd, target.get(), &status, AT_SYMLINK_NOFOLLOW) < 0)
             return -errno;
     }
@@ -77,8 +79,8 @@ int mkdirat_safe(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid
     return mkdirat_safe_internal(dir_fd, path, mode, uid, gid, flags, mkdirat_errno_wrapper);
 }
 
-int mkdirat_parents_internal(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags,
-                             DirectoryMaker make) {
+int mkdirat_parents_internal(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid,
+                             MkdirFlags flags, DirectoryMaker make) {
     check(path);
     if (is_empty(path))
         return 0;
@@ -103,8 +105,8 @@ int mkdirat_parents_internal(int dir_fd, const char *path, mode_t mode, uid_t ui
         char *end = parent.get() + (component + length - parent.get());
         const char after = *end;
         *end = '\0';
-        const int made = mkdirat_safe_internal(dir_fd, parent.get(), mode, uid, gid, flags | MKDIR_IGNORE_EXISTING,
-                                               make);
+        const int made =
+            mkdirat_safe_internal(dir_fd, parent.get(), mode, uid, gid, flags | MKDIR_IGNORE_EXISTING, make);
         *end = after;
         if (made < 0 && made != -EEXIST)
             return made;
@@ -128,12 +130,13 @@ int mkdir_parents_internal(const char *prefix, const char *path, mode_t mode, ui
     return mkdirat_parents_internal(fd.get(), inside, mode, uid, gid, flags, make);
 }
 
-int mkdir_parents_safe(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags) {
+int mkdir_parents_safe(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,
+                       MkdirFlags flags) {
     return mkdir_parents_internal(prefix, path, mode, uid, gid, flags, mkdirat_errno_wrapper);
 }
 
-int mkdir_p_internal(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags,
-                     DirectoryMaker make) {
+int mkdir_p_internal(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,
+                     MkdirFlags flags, DirectoryMaker make) {
     check(make && make != mkdirat);
     TRY(mkdir_parents_internal(prefix, path, mode, uid, gid, flags | MKDIR_FOLLOW_SYMLINK, make));
 
@@ -168,7 +171,8 @@ int mkdir_p_root(const char *root, const char *path, uid_t uid, gid_t gid, mode_
     if (r >= 0)
         TRY(mkdir_p_root(root, parent.get(), uid, gid, mode, subvolumes));
 
-    const OwnedFd fd(TRY(chase_and_open(parent.get(), root, CHASE_PREFIX_ROOT, O_CLOEXEC | O_DIRECTORY, nullptr)));
+    const OwnedFd fd(
+        TRY(chase_and_open(parent.get(), root, CHASE_PREFIX_ROOT, O_CLOEXEC | O_DIRECTORY, nullptr)));
     r = path_extract_filename(path, Out(name));
     if (r == -EADDRNOTAVAIL)
         return 0;

@@ -1,5 +1,6 @@
 #pragma once
-// Makes directories. One that exists is accepted only when it is no more open than asked for, and never changed.
+// Makes directories. One that exists is accepted only when it is no more open than asked for, and never
+// changed.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 
@@ -12,7 +13,8 @@ enum MkdirFlags : unsigned {
 };
 CV_FLAGS(MkdirFlags);
 
-// Makes one directory; 0 or a negative errno value. The labelling forms of the functions below pass their own.
+// Makes one directory; 0 or a negative errno value. The labelling forms of the functions below pass their
+// own.
 typedef int (*DirectoryMaker)(int dir_fd, const char *path, mode_t mode);
 
 CV_API_BEGIN
@@ -23,16 +25,17 @@ int mkdirat_safe_internal(int dir_fd, const char *path, mode_t mode, uid_t uid, 
 int mkdirat_safe(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags);
 
 // All that lies above the last component; with a prefix only what lies below that.
-int mkdirat_parents_internal(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags,
-                             DirectoryMaker make);
+int mkdirat_parents_internal(int dir_fd, const char *path, mode_t mode, uid_t uid, gid_t gid,
+                             MkdirFlags flags, DirectoryMaker make);
 int mkdirat_parents(int dir_fd, const char *path, mode_t mode);
 int mkdir_parents_internal(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,
                            MkdirFlags flags, DirectoryMaker make);
-int mkdir_parents_safe(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags);
+int mkdir_parents_safe(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,
+                       MkdirFlags flags);
 
 // The whole path.
-int mkdir_p_internal(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags,
-                     DirectoryMaker make);
+int mkdir_p_internal(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,
+                     MkdirFlags flags, DirectoryMaker make);
 int mkdir_p(const char *path, mode_t mode);
 int mkdir_p_safe(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid, MkdirFlags flags);
 // A path inside a tree with its own root; those in the list become subvolumes. 1 when the last one was made.

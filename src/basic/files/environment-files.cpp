@@ -56,8 +56,8 @@ struct Assignment {
 int refuse_bad_text(const Assignment &assignment) {
     if (!utf8_is_valid(assignment.key)) {
         const OwnedString key(utf8_escape_invalid(assignment.key));
-        log_error("%s:%u: invalid UTF-8 in key '%s', ignoring.", or_none(assignment.filename), assignment.line,
-                  or_none(key.get()));
+        log_error("%s:%u: invalid UTF-8 in key '%s', ignoring.", or_none(assignment.filename),
+                  assignment.line, or_none(key.get()));
         return 1;
     }
     if (assignment.value && !utf8_is_valid(assignment.value)) {
@@ -70,7 +70,8 @@ int refuse_bad_text(const Assignment &assignment) {
 }
 
 void tell_about_comment_escape() {
-    log_debug("The line which doesn't begin with \";\" or \"#\", but follows a comment line trailing with escape is "
+    log_debug("The line which doesn't begin with \";\" or \"#\", but follows a comment line trailing with "
+              "escape is "
               "now treated as a non comment line since v254.");
 }
 
@@ -214,7 +215,8 @@ private:
     }
     int hand_on() {
         key_.cut_whitespace();
-        const Assignment assignment{filename_, key_line_, key_.text(), value_.empty() ? nullptr : value_.text()};
+        const Assignment assignment{filename_, key_line_, key_.text(),
+                                    value_.empty() ? nullptr : value_.text()};
         const int r = refuse_bad_text(assignment) ? 0 : store_(assignment);
         key_.clear();
         value_.clear();
@@ -311,17 +313,20 @@ int load_env_file_pairs_fd(int fd, const char *fname, char ***ret) {
 static int merge_assignment(strv *env, const Assignment &assignment) {
     const char *filename = or_none(assignment.filename);
     if (!assignment.value) {
-        log_error("%s:%u: invalid syntax (around \"%s\"), ignoring.", filename, assignment.line, assignment.key);
+        log_error("%s:%u: invalid syntax (around \"%s\"), ignoring.", filename, assignment.line,
+                  assignment.key);
         return 0;
     }
     if (!env_name_is_valid(assignment.key)) {
-        log_error("%s:%u: invalid variable name \"%s\", ignoring.", filename, assignment.line, assignment.key);
+        log_error("%s:%u: invalid variable name \"%s\", ignoring.", filename, assignment.line,
+                  assignment.key);
         return 0;
     }
     OwnedString expanded;
-    const int r = replace_env(assignment.value, *env,
-                              REPLACE_ENV_PROCESS_FALLBACK | REPLACE_ENV_ALLOW_BRACELESS | REPLACE_ENV_ALLOW_EXTENDED,
-                              Out(expanded));
+    const int r =
+        replace_env(assignment.value, *env,
+                    REPLACE_ENV_PROCESS_FALLBACK | REPLACE_ENV_ALLOW_BRACELESS | REPLACE_ENV_ALLOW_EXTENDED,
+                    Out(expanded));
     if (r < 0)
         return log_error_errno(r, "%s:%u: Failed to expand variable '%s': %m", filename, assignment.line,
                                assignment.value);
@@ -331,7 +336,8 @@ static int merge_assignment(strv *env, const Assignment &assignment) {
 
 int merge_env_file(char ***env, FILE *f, const char *fname) {
     check(env);
-    return read_assignments(f, fname, [&](const Assignment &assignment) { return merge_assignment(env, assignment); });
+    return read_assignments(f, fname,
+                            [&](const Assignment &assignment) { return merge_assignment(env, assignment); });
 }
 
 static void write_assignment(FILE *f, const char *assignment) {

@@ -6,7 +6,8 @@
 #include <stdio.h>
 
 CV_API_BEGIN
-// Pairs of a key and a char **, ended by NULL. Each assignment of a key replaces that text, NULL for an empty value.
+// Pairs of a key and a char **, ended by NULL. Each assignment of a key replaces that text, NULL for an empty
+// value.
 int parse_env_file_sentinel(FILE *f, const char *fname, ...) __attribute__((sentinel));
 int parse_env_filev(FILE *f, const char *fname, va_list pairs);
 int parse_env_file_fd_sentinel(int fd, const char *fname, ...) __attribute__((sentinel));

@@ -45,7 +45,8 @@ public:
         fd_ = opened_.get();
         return go_through_proc();
     }
-    // An O_PATH descriptor answers EBADF; its path below /proc doesn't. False when there is no other way left.
+    // An O_PATH descriptor answers EBADF; its path below /proc doesn't. False when there is no other way
+    // left.
     bool retry_through_proc() { return !path_ && go_through_proc() == 0; }
 
     ssize_t get(const char *name, char *buffer, size_t size) const {
@@ -152,8 +153,8 @@ int fd_getcrtime_at(int dir_fd, const char *path, int flags, usec_t *ret) {
     struct statx status;
     const int stat_flags = AT_STATX_DONT_SYNC | (flags & AT_SYMLINK_FOLLOW ? 0 : AT_SYMLINK_NOFOLLOW) |
                            (flags & AT_EMPTY_PATH) | (path ? 0 : AT_EMPTY_PATH);
-    if (statx(dir_fd, or_empty(path), stat_flags, STATX_BTIME, &status) >= 0 && (status.stx_mask & STATX_BTIME) &&
-        status.stx_btime.tv_sec != 0)
+    if (statx(dir_fd, or_empty(path), stat_flags, STATX_BTIME, &status) >= 0 &&
+        (status.stx_mask & STATX_BTIME) && status.stx_btime.tv_sec != 0)
         reported = static_cast<usec_t>(status.stx_btime.tv_sec) * USEC_PER_SEC +
                    status.stx_btime.tv_nsec / NSEC_PER_USEC;
 

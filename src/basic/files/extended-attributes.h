@@ -1,5 +1,6 @@
 #pragma once
-// Extended attributes of files, addressed by a directory descriptor and a path, either of which may be left out.
+// Extended attributes of files, addressed by a directory descriptor and a path, either of which may be left
+// out.
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"
 

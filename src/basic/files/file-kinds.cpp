@@ -21,7 +21,8 @@ int is_symlink(const char *path) {
 int is_dir_full(int dir_fd, const char *path, bool follow) {
     check(dir_fd >= 0 || dir_fd == AT_FDCWD);
     struct stat status;
-    const int r = path ? fstatat(dir_fd, path, &status, follow ? 0 : AT_SYMLINK_NOFOLLOW) : fstat(dir_fd, &status);
+    const int r =
+        path ? fstatat(dir_fd, path, &status, follow ? 0 : AT_SYMLINK_NOFOLLOW) : fstat(dir_fd, &status);
     return r < 0 ? -errno : S_ISDIR(status.st_mode);
 }
 

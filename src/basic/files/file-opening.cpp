@@ -11,8 +11,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// 1 when the directory was made, 0 when it was there. The second hook also follows a failure: the label is set for
-// whatever this thread makes next.
+// 1 when the directory was made, 0 when it was there. The second hook also follows a failure: the label is
+// set for whatever this thread makes next.
 static int make_directory(int dir_fd, const char *path, bool exclusive, XOpenFlags flags, mode_t mode) {
     int r;
     if (flags & XOPEN_SUBVOLUME)

@@ -16,7 +16,8 @@ constexpr size_t FIRST_BUFFER = 2048, LARGEST_BUFFER = 64 * 1024 * 1024 - 1;
 
 static size_t smaller(size_t a, size_t b) { return a < b ? a : b; }
 
-int warn_file_is_world_accessible(const char *filename, const struct stat *status, const char *unit, unsigned line) {
+int warn_file_is_world_accessible(const char *filename, const struct stat *status, const char *unit,
+                                  unsigned line) {
     if (!filename)
         return 0;
     struct stat own;
@@ -134,7 +135,8 @@ static int first_size(FILE *f, const char *filename, uint64_t offset, size_t wan
         return 0;
     if (whole && status.st_size > 0) {
         // One byte more, so that the first read sees the end.
-        const uint64_t size = static_cast<uint64_t>(status.st_size), skipped = offset == UINT64_MAX ? 0 : offset;
+        const uint64_t size = static_cast<uint64_t>(status.st_size),
+                       skipped = offset == UINT64_MAX ? 0 : offset;
         *ret = size > skipped ? size - skipped + 1 : 1;
     }
     if (flags & READ_FULL_FILE_WARN_ACCESSIBLE)
@@ -167,8 +169,8 @@ static int read_contents(FILE *f, size_t first, size_t wanted, ReadFullFileFlags
     }
 }
 
-int read_full_stream_full(FILE *f, const char *filename, uint64_t offset, size_t size, ReadFullFileFlags flags,
-                          char **ret_contents, size_t *ret_size) {
+int read_full_stream_full(FILE *f, const char *filename, uint64_t offset, size_t size,
+                          ReadFullFileFlags flags, char **ret_contents, size_t *ret_size) {
     check(f);
     check(ret_contents);
     const bool encoded = flags & (READ_FULL_FILE_UNBASE64 | READ_FULL_FILE_UNHEX);
@@ -197,11 +199,12 @@ int read_full_stream_full(FILE *f, const char *filename, uint64_t offset, size_t
     return contents.finish(ret_contents, ret_size);
 }
 
-int read_full_file_full(int dir_fd, const char *filename, uint64_t offset, size_t size, ReadFullFileFlags flags,
-                        const char *bind, char **ret_contents, size_t *ret_size) {
+int read_full_file_full(int dir_fd, const char *filename, uint64_t offset, size_t size,
+                        ReadFullFileFlags flags, const char *bind, char **ret_contents, size_t *ret_size) {
     check(filename);
     const StreamOpenFlags open_flags =
-        XFOPEN_NO_LOCKING | flag_if((flags & READ_FULL_FILE_SOCKET) && offset == UINT64_MAX, XFOPEN_CONNECT_UNIX);
+        XFOPEN_NO_LOCKING |
+        flag_if((flags & READ_FULL_FILE_SOCKET) && offset == UINT64_MAX, XFOPEN_CONNECT_UNIX);
     OwnedStream f;
     TRY(xfopenat_full(dir_fd, filename, "re", 0, open_flags, bind, Out(f)));
     return read_full_stream_full(f.get(), filename, offset, size, flags, ret_contents, ret_size);
@@ -259,7 +262,8 @@ int read_virtual_file_fd(int fd, size_t max_size, char **ret_contents, size_t *r
     return -EFBIG;
 }
 
-int read_virtual_file_at(int dir_fd, const char *filename, size_t max_size, char **ret_contents, size_t *ret_size) {
+int read_virtual_file_at(int dir_fd, const char *filename, size_t max_size, char **ret_contents,
+                         size_t *ret_size) {
     check(dir_fd >= 0 || dir_fd == AT_FDCWD);
     if (!filename)
         return dir_fd == AT_FDCWD ? -EBADF : read_virtual_file_fd(dir_fd, max_size, ret_contents, ret_size);

@@ -16,7 +16,8 @@ static int open_candidate(const char *path, int mode, const char *root, int *ret
     if (!ret_fd)
         return empty_or_root(root) ? (access(path, mode) < 0 ? -errno : 0)
                                    : chase_and_access(path, root, ChaseFlags{}, mode, nullptr);
-    const int fd = empty_or_root(root) ? open(path, mode) : chase_and_open(path, root, ChaseFlags{}, mode, nullptr);
+    const int fd =
+        empty_or_root(root) ? open(path, mode) : chase_and_open(path, root, ChaseFlags{}, mode, nullptr);
     if (fd < 0)
         return empty_or_root(root) ? -errno : fd;
     *ret_fd = fd;
@@ -31,7 +32,8 @@ static int found(OwnedString path, OwnedFd fd, int *ret_fd, char **ret_path) {
     return 0;
 }
 
-int search_and_open(const char *path, int mode, const char *root, char **search, int *ret_fd, char **ret_path) {
+int search_and_open(const char *path, int mode, const char *root, char **search, int *ret_fd,
+                    char **ret_path) {
     check(path);
     check(!ret_fd || !(mode & O_CREAT));
 
@@ -49,7 +51,8 @@ int search_and_open(const char *path, int mode, const char *root, char **search,
         OwnedString candidate = TRY_NEW(path_join(root, directory, path));
         const int r = open_candidate(candidate.get(), mode, root, ret_fd ? Out(fd) : nullptr);
         if (r >= 0)
-            return found(static_cast<OwnedString &&>(candidate), static_cast<OwnedFd &&>(fd), ret_fd, ret_path);
+            return found(static_cast<OwnedString &&>(candidate), static_cast<OwnedFd &&>(fd), ret_fd,
+                         ret_path);
         if (r != -ENOENT)
             return r;
     }
@@ -75,8 +78,8 @@ static int search_stream(const char *path, const char *mode, const char *root, c
     return 0;
 }
 
-int search_and_fopen(const char *path, const char *mode, const char *root, const char **search, FILE **ret_file,
-                     char **ret_path) {
+int search_and_fopen(const char *path, const char *mode, const char *root, const char **search,
+                     FILE **ret_file, char **ret_path) {
     return search_stream(path, mode, root, TRY_NEW(strv_copy(search)).get(), ret_file, ret_path);
 }
 

@@ -7,9 +7,10 @@
 
 CV_API_BEGIN
 // With ret_fd the mode is a set of open flags, without it an access mode.
-int search_and_open(const char *path, int mode, const char *root, char **search, int *ret_fd, char **ret_path);
-int search_and_fopen(const char *path, const char *mode, const char *root, const char **search, FILE **ret_file,
-                     char **ret_path);
+int search_and_open(const char *path, int mode, const char *root, char **search, int *ret_fd,
+                    char **ret_path);
+int search_and_fopen(const char *path, const char *mode, const char *root, const char **search,
+                     FILE **ret_file, char **ret_path);
 int search_and_fopen_nulstr(const char *path, const char *mode, const char *root, const char *search,
                             FILE **ret_file, char **ret_path);
 

@@ -15,7 +15,8 @@ enum WriteStringFileFlags : unsigned {
     WRITE_STRING_FILE_TRUNC = 1u << 1,
     WRITE_STRING_FILE_VIA_TEMPORARY = 1u << 2, // write beside the target, then replace it
     WRITE_STRING_FILE_NO_NEWLINE = 1u << 3,
-    WRITE_STRING_FILE_VERIFY_ON_FAILURE = 1u << 4, // a failure counts as success when the text is there already
+    WRITE_STRING_FILE_VERIFY_ON_FAILURE = 1u
+                                          << 4, // a failure counts as success when the text is there already
     WRITE_STRING_FILE_VERIFY_ANY_NEWLINE = 1u << 5,
     WRITE_STRING_FILE_SYNC = 1u << 6,
     WRITE_STRING_FILE_UNBUFFERED = 1u << 7, // one write call, as kernel attributes need it
@@ -40,7 +41,8 @@ int fflush_sync_and_check(FILE *f);
 int fchmod_umask(int fd, mode_t mode);
 CV_API_END
 
-inline int write_string_file_at(int dir_fd, const char *filename, const char *line, WriteStringFileFlags flags) {
+inline int write_string_file_at(int dir_fd, const char *filename, const char *line,
+                                WriteStringFileFlags flags) {
     return write_string_file_ts_at(dir_fd, filename, line, flags, nullptr);
 }
 inline int write_string_file(const char *filename, const char *line, WriteStringFileFlags flags) {

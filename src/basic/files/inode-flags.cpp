@@ -45,8 +45,7 @@ static int set_flags(int fd, unsigned wanted) {
 
 int chattr_full(int dir_fd, const char *path, unsigned value, unsigned mask, unsigned *ret_previous,
                 unsigned *ret_final, ChattrFlags flags) {
-    const OwnedFd fd(
-        TRY(xopenat(dir_fd, path, OPEN_FLAGS, XOpenFlags{}, 0)));
+    const OwnedFd fd(TRY(xopenat(dir_fd, path, OPEN_FLAGS, XOpenFlags{}, 0)));
     TRY(verify_kind(fd.get()));
     if (mask == 0 && !ret_previous && !ret_final)
         return 0;

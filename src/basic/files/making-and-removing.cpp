@@ -24,7 +24,8 @@ int touch_file(const char *path, bool parents, usec_t stamp, uid_t uid, gid_t gi
 
     OwnedFd fd(open(path, O_PATH | O_CLOEXEC | O_NOFOLLOW));
     if (!fd && errno == ENOENT)
-        fd.reset(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, IN_SET(mode, 0U, MODE_INVALID) ? 0644 : mode));
+        fd.reset(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
+                      IN_SET(mode, 0U, MODE_INVALID) ? 0644 : mode));
     if (!fd)
         return -errno;
 
@@ -85,7 +86,8 @@ int symlinkat_atomic_full(const char *from, int dir_fd, const char *to, bool mak
 }
 
 int mknodat_atomic(int dir_fd, const char *path, mode_t mode, dev_t device) {
-    return make_atomically(dir_fd, path, [&](const char *name) { return mknodat(dir_fd, name, mode, device); });
+    return make_atomically(dir_fd, path,
+                           [&](const char *name) { return mknodat(dir_fd, name, mode, device); });
 }
 
 int mkfifoat_atomic(int dir_fd, const char *path, mode_t mode) {

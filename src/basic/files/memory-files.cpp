@@ -74,7 +74,9 @@ int memfd_get_seals(int fd, unsigned *ret) {
     return 0;
 }
 
-int memfd_set_sealed(int fd) { return memfd_add_seals(fd, F_SEAL_SEAL | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_WRITE); }
+int memfd_set_sealed(int fd) {
+    return memfd_add_seals(fd, F_SEAL_SEAL | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_WRITE);
+}
 
 int memfd_get_sealed(int fd) {
     unsigned seals;
@@ -88,8 +90,8 @@ int memfd_map(int fd, uint64_t offset, size_t size, void **ret) {
     unsigned seals;
     TRY(memfd_get_seals(fd, &seals));
     const bool sealed = seals & F_SEAL_WRITE;
-    void *memory = mmap(nullptr, size, PROT_READ | (sealed ? 0 : PROT_WRITE), sealed ? MAP_PRIVATE : MAP_SHARED, fd,
-                        static_cast<off_t>(offset));
+    void *memory = mmap(nullptr, size, PROT_READ | (sealed ? 0 : PROT_WRITE),
+                        sealed ? MAP_PRIVATE : MAP_SHARED, fd, static_cast<off_t>(offset));
     if (memory == MAP_FAILED)
         return -errno;
     *ret = memory;

@@ -48,7 +48,8 @@ int name_to_handle_at_loop(int dir_fd, const char *path, struct file_handle **re
             return -ENOMEM;
         handle->handle_bytes = size;
         int mount_id = -1;
-        const bool got_handle = name_to_handle_at(dir_fd, path ? path : "", handle.get(), &mount_id, flags) >= 0;
+        const bool got_handle =
+            name_to_handle_at(dir_fd, path ? path : "", handle.get(), &mount_id, flags) >= 0;
         if (!got_handle && errno != EOVERFLOW)
             return -errno;
         // The kernel tells the mount also when the handle doesn't fit.
@@ -115,8 +116,8 @@ bool same_handle(const struct file_handle &a, const struct file_handle &b) {
 
 int ask_statx(const Object &object) {
     struct statx status;
-    if (statx(object.dir_fd, object.name, object.stat_flags() | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC, STATX_TYPE,
-              &status) < 0)
+    if (statx(object.dir_fd, object.name, object.stat_flags() | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC,
+              STATX_TYPE, &status) < 0)
         return statx_refused(errno) ? NO_ANSWER : -errno;
     if (status.stx_attributes_mask & STATX_ATTR_MOUNT_ROOT)
         return (status.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
@@ -135,8 +136,8 @@ int ask_handles(const Object &object) {
     if (r < 0 && r != -EOPNOTSUPP)
         return NO_ANSWER;
 
-    const int p = name_to_handle_at_loop(object.dir_fd, object.parent_name(), Out(parent_handle), &parent_mount_id,
-                                         object.parent_flags());
+    const int p = name_to_handle_at_loop(object.dir_fd, object.parent_name(), Out(parent_handle),
+                                         &parent_mount_id, object.parent_flags());
     if (p < 0 && is_name_to_handle_at_fatal_error(p))
         return p;
     // Only one of them lies on a file system with handles: these are two mounts.
@@ -223,7 +224,8 @@ int path_get_mnt_id_at(int dir_fd, const char *path, int *ret) {
     check(ret);
     struct statx status;
     const int flags = is_empty(path) ? AT_EMPTY_PATH : AT_SYMLINK_NOFOLLOW;
-    if (statx(dir_fd, path ? path : "", flags | AT_STATX_DONT_SYNC | AT_NO_AUTOMOUNT, STATX_MNT_ID, &status) < 0) {
+    if (statx(dir_fd, path ? path : "", flags | AT_STATX_DONT_SYNC | AT_NO_AUTOMOUNT, STATX_MNT_ID, &status) <
+        0) {
         if (!statx_refused(errno))
             return -errno;
     } else if (status.stx_mask & STATX_MNT_ID) {

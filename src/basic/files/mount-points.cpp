@@ -44,7 +44,8 @@ int mount_fd(const char *source, int target_fd, const char *type, unsigned long 
     return errno == ENOENT ? proc_fd_enoent_errno() : -errno;
 }
 
-int mount_nofollow(const char *source, const char *target, const char *type, unsigned long flags, const void *data) {
+int mount_nofollow(const char *source, const char *target, const char *type, unsigned long flags,
+                   const void *data) {
     const OwnedFd fd(open(target, O_PATH | O_NOFOLLOW | O_CLOEXEC));
     return fd ? mount_fd(source, fd.get(), type, flags, data) : -errno;
 }
@@ -137,21 +138,23 @@ int mount_option_supported(const char *type, const char *key, const char *value)
                    : log_debug_errno(-errno, "Failed to open superblock context for '%s': %m", type);
 
     // Only file systems that were converted to the new calls refuse options one by one.
-    if (fsconfig(context.get(), FSCONFIG_SET_FD, "adefinitelynotexistingmountoption", nullptr, context.get()) >= 0) {
+    if (fsconfig(context.get(), FSCONFIG_SET_FD, "adefinitelynotexistingmountoption", nullptr,
+                 context.get()) >= 0) {
         log_debug("FSCONFIG_SET_FD worked unexpectedly for '%s', whoa!", type);
         return -EAGAIN;
     }
     if (errno == EOPNOTSUPP)
         return -EAGAIN;
     if (errno != EINVAL)
-        return log_debug_errno(-errno, "Failed to check if file system has been converted to new mount API: %m");
+        return log_debug_errno(-errno,
+                               "Failed to check if file system has been converted to new mount API: %m");
 
     if (fsconfig(context.get(), value ? FSCONFIG_SET_STRING : FSCONFIG_SET_FLAG, key, value, 0) >= 0)
         return 1;
     if (errno == EINVAL)
         return 0;
-    return log_debug_errno(-errno, "Failed to set '%s%s%s' on '%s' superblock context: %m", key, value ? "=" : "",
-                           or_empty(value), type);
+    return log_debug_errno(-errno, "Failed to set '%s%s%s' on '%s' superblock context: %m", key,
+                           value ? "=" : "", or_empty(value), type);
 }
 
 static const char *without_fuse(const char *type) {
@@ -159,7 +162,9 @@ static const char *without_fuse(const char *type) {
     return inner ? inner : type;
 }
 
-static bool in_set(const char *type, FileSystemSetIndex set) { return nulstr_get(filesystem_sets[set].value, type); }
+static bool in_set(const char *type, FileSystemSetIndex set) {
+    return nulstr_get(filesystem_sets[set].value, type);
+}
 
 bool fstype_is_network(const char *type) {
     type = without_fuse(type);

@@ -56,9 +56,8 @@ int fchmod_and_chown_with_fallback(int fd, const char *path, mode_t mode, uid_t 
     const bool chown_needed = (uid != static_cast<uid_t>(-1) && status.st_uid != uid) ||
                               (gid != static_cast<gid_t>(-1) && status.st_gid != gid);
     // The kernel takes the set-id bits away when the owner changes, so the mode is set again then.
-    const bool chmod_needed =
-        !S_ISLNK(status.st_mode) &&
-        ((mode != MODE_INVALID && ((status.st_mode ^ mode) & 07777)) || chown_needed);
+    const bool chmod_needed = !S_ISLNK(status.st_mode) &&
+                              ((mode != MODE_INVALID && ((status.st_mode ^ mode) & 07777)) || chown_needed);
     if (mode == MODE_INVALID)
         mode = status.st_mode;
     else if ((mode & S_IFMT) && ((mode ^ status.st_mode) & S_IFMT))
@@ -81,7 +80,8 @@ int chmod_and_chown_at(int dir_fd, const char *path, mode_t mode, uid_t uid, gid
     check(dir_fd >= 0 || dir_fd == AT_FDCWD);
     if (!path && dir_fd >= 0)
         return fchmod_and_chown(dir_fd, mode, uid, gid);
-    const OwnedFd fd(openat(dir_fd, path ? path : ".", O_PATH | O_CLOEXEC | O_NOFOLLOW | (path ? 0 : O_DIRECTORY)));
+    const OwnedFd fd(
+        openat(dir_fd, path ? path : ".", O_PATH | O_CLOEXEC | O_NOFOLLOW | (path ? 0 : O_DIRECTORY)));
     if (!fd)
         return -errno;
     return fchmod_and_chown(fd.get(), mode, uid, gid);
@@ -92,13 +92,18 @@ int stat_warn_permissions(const char *path, const struct stat *status) {
         return 0;
     if (status->st_mode & 0111)
         log_warning("Configuration file %s is marked executable. Please remove executable permission bits. "
-                    "Proceeding anyway.", path);
+                    "Proceeding anyway.",
+                    path);
     if (status->st_mode & 0002)
-        log_warning("Configuration file %s is marked world-writable. Please remove world writability permission "
-                    "bits. Proceeding anyway.", path);
+        log_warning(
+            "Configuration file %s is marked world-writable. Please remove world writability permission "
+            "bits. Proceeding anyway.",
+            path);
     if (getpid_cached() == 1 && (status->st_mode & 0044) != 0044)
-        log_warning("Configuration file %s is marked world-inaccessible. This has no effect as configuration data "
-                    "is accessible via APIs without restrictions. Proceeding anyway.", path);
+        log_warning(
+            "Configuration file %s is marked world-inaccessible. This has no effect as configuration data "
+            "is accessible via APIs without restrictions. Proceeding anyway.",
+            path);
     return 0;
 }
 

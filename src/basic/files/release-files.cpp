@@ -50,7 +50,8 @@ int open_os_release_at(int root_fd, char **ret_path, int *ret_fd) {
     if (chosen)
         return chaseat(root_fd, chosen, CHASE_AT_RESOLVE_IN_ROOT, ret_path, ret_fd);
     const int r = chaseat(root_fd, "/etc/os-release", CHASE_AT_RESOLVE_IN_ROOT, ret_path, ret_fd);
-    return r != -ENOENT ? r : chaseat(root_fd, "/usr/lib/os-release", CHASE_AT_RESOLVE_IN_ROOT, ret_path, ret_fd);
+    return r != -ENOENT ? r
+                        : chaseat(root_fd, "/usr/lib/os-release", CHASE_AT_RESOLVE_IN_ROOT, ret_path, ret_fd);
 }
 
 // Whether a release file under another name may speak for the image.
@@ -61,12 +62,14 @@ static bool accept_other_name(int dir_fd, const char *directory, const char *nam
     if (strict == -ENODATA || (strict < 0 && ERRNO_IS_NOT_SUPPORTED(strict)))
         log_debug("%s/%s does not have " STRICT_ATTRIBUTE " xattr, ignoring.", directory, name);
     else if (strict < 0)
-        log_debug_errno(strict, "%s/%s: Failed to read '" STRICT_ATTRIBUTE "' extended attribute from file, ignoring: %m",
-                        directory, name);
+        log_debug_errno(
+            strict, "%s/%s: Failed to read '" STRICT_ATTRIBUTE "' extended attribute from file, ignoring: %m",
+            directory, name);
     else if (strict > 0)
         log_debug("%s/%s: '" STRICT_ATTRIBUTE "' attribute is true, ignoring file.", directory, name);
     else
-        log_debug("%s/%s: '" STRICT_ATTRIBUTE "' attribute is false%s", directory, name, special_glyph(GLYPH_ELLIPSIS));
+        log_debug("%s/%s: '" STRICT_ATTRIBUTE "' attribute is false%s", directory, name,
+                  special_glyph(GLYPH_ELLIPSIS));
     return strict == 0;
 }
 
@@ -75,7 +78,8 @@ static int search_release_file(int root_fd, const char *directory, bool relax, c
     OwnedString directory_path, found_path;
     OwnedDirectory entries;
     OwnedFd found;
-    int r = chase_and_opendirat(root_fd, directory, CHASE_AT_RESOLVE_IN_ROOT, Out(directory_path), Out(entries));
+    int r =
+        chase_and_opendirat(root_fd, directory, CHASE_AT_RESOLVE_IN_ROOT, Out(directory_path), Out(entries));
     if (r < 0)
         return log_debug_errno(r, "Cannot open %s, ignoring: %m", directory);
     const int dir_fd = dirfd(entries.get());
@@ -137,8 +141,8 @@ int open_extension_release(const char *root, ImageClass image_class, const char 
         return -errno;
     OwnedString inside, path;
     OwnedFd fd;
-    TRY(open_extension_release_at(root_fd.get(), image_class, extension, relax, ret_path ? Out(inside) : nullptr,
-                                  ret_fd ? Out(fd) : nullptr));
+    TRY(open_extension_release_at(root_fd.get(), image_class, extension, relax,
+                                  ret_path ? Out(inside) : nullptr, ret_fd ? Out(fd) : nullptr));
     if (ret_path) {
         TRY(chaseat_prefix_root(inside.get(), root, Out(path)));
         *ret_path = path.release();
@@ -169,7 +173,8 @@ int parse_extension_release_atv(int root_fd, ImageClass image_class, const char 
     return parse_env_file_fdv(fd.get(), path.get(), pairs);
 }
 
-int parse_extension_release_at_sentinel(int root_fd, ImageClass image_class, bool relax, const char *extension, ...) {
+int parse_extension_release_at_sentinel(int root_fd, ImageClass image_class, bool relax,
+                                        const char *extension, ...) {
     va_list pairs;
     va_start(pairs, extension);
     const int r = parse_extension_release_atv(root_fd, image_class, extension, relax, pairs);
@@ -177,8 +182,8 @@ int parse_extension_release_at_sentinel(int root_fd, ImageClass image_class, boo
     return r;
 }
 
-int parse_extension_release_sentinel(const char *root, ImageClass image_class, bool relax, const char *extension,
-                                     ...) {
+int parse_extension_release_sentinel(const char *root, ImageClass image_class, bool relax,
+                                     const char *extension, ...) {
     OwnedString path;
     OwnedFd fd;
     TRY(open_extension_release(root, image_class, extension, relax, Out(path), Out(fd)));

@@ -21,8 +21,8 @@ bool image_name_is_valid(const char *name);
 
 int open_os_release_at(int root_fd, char **ret_path, int *ret_fd);
 int open_os_release(const char *root, char **ret_path, int *ret_fd);
-// Without an extension name this is the os-release file. An image that got another name is found by its file's
-// attribute, or in any case when relaxed.
+// Without an extension name this is the os-release file. An image that got another name is found by its
+// file's attribute, or in any case when relaxed.
 int open_extension_release_at(int root_fd, ImageClass image_class, const char *extension, bool relax,
                               char **ret_path, int *ret_fd);
 int open_extension_release(const char *root, ImageClass image_class, const char *extension, bool relax,
@@ -32,10 +32,10 @@ int path_is_extension_tree(ImageClass image_class, const char *path, const char 
 // Pairs of a key and a char **, ended by NULL.
 int parse_extension_release_atv(int root_fd, ImageClass image_class, const char *extension, bool relax,
                                 va_list pairs);
-int parse_extension_release_at_sentinel(int root_fd, ImageClass image_class, bool relax, const char *extension, ...)
-    __attribute__((sentinel));
-int parse_extension_release_sentinel(const char *root, ImageClass image_class, bool relax, const char *extension,
-                                     ...) __attribute__((sentinel));
+int parse_extension_release_at_sentinel(int root_fd, ImageClass image_class, bool relax,
+                                        const char *extension, ...) __attribute__((sentinel));
+int parse_extension_release_sentinel(const char *root, ImageClass image_class, bool relax,
+                                     const char *extension, ...) __attribute__((sentinel));
 int load_extension_release_pairs(const char *root, ImageClass image_class, const char *extension, bool relax,
                                  char ***ret);
 int load_os_release_pairs_with_prefix(const char *root, const char *prefix, char ***ret);

@@ -77,9 +77,9 @@ int conservative_renameat(int old_dir_fd, const char *old_path, int new_dir_fd, 
         bool same = stat_inode_same(&old_status, &new_status);
         if (same && same_entry(old_dir_fd, old_path, new_dir_fd, new_path, old_status))
             return 0;
-        same = same || (old_status.st_mode == new_status.st_mode && old_status.st_size == new_status.st_size &&
-                        old_status.st_uid == new_status.st_uid && old_status.st_gid == new_status.st_gid &&
-                        same_contents(old_fd.get(), new_fd.get()));
+        same = same || (old_status.st_mode == new_status.st_mode &&
+                        old_status.st_size == new_status.st_size && old_status.st_uid == new_status.st_uid &&
+                        old_status.st_gid == new_status.st_gid && same_contents(old_fd.get(), new_fd.get()));
         if (same && unlinkat(old_dir_fd, old_path, 0) >= 0)
             return 0;
     }

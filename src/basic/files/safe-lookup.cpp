@@ -200,8 +200,9 @@ int Walk::name_missing(const char *name, Place *ret_made) {
     if (!at_last() && !path_is_safe(rest))
         return -ENOENT;
     if (!at_last() && (flags & CHASE_MKDIR_0755)) {
-        ret_made->fd.reset(TRY(xopenat(here.fd.get(), name, O_DIRECTORY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC,
-                                       XOpenFlags{}, 0755)));
+        ret_made->fd.reset(
+            TRY(xopenat(here.fd.get(), name, O_DIRECTORY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC,
+                        XOpenFlags{}, 0755)));
         return fstat(ret_made->fd.get(), &ret_made->status) < 0 ? -errno : ON;
     }
     if (at_last() && (flags & CHASE_PARENT)) {
@@ -278,9 +279,10 @@ int log_unsafe_transition(int from_fd, int to_fd, const char *path, ChaseFlags f
         from_owner.reset(uid_to_name(status.st_uid));
     if (fstat(to_fd, &status) >= 0)
         to_owner.reset(uid_to_name(status.st_uid));
-    log_warning("Detected unsafe path transition %s (owned by %s) %s %s (owned by %s) during canonicalization of %s.",
-                or_none(from.get()), or_none(from_owner.get()), special_glyph(GLYPH_RIGHT),
-                or_none(to.get()), or_none(to_owner.get()), path);
+    log_warning(
+        "Detected unsafe path transition %s (owned by %s) %s %s (owned by %s) during canonicalization of %s.",
+        or_none(from.get()), or_none(from_owner.get()), special_glyph(GLYPH_RIGHT), or_none(to.get()),
+        or_none(to_owner.get()), path);
     return -ENOLINK;
 }
 
@@ -298,11 +300,13 @@ int chaseat(int dir_fd, const char *path, ChaseFlags flags, char **ret_path, int
     if (dir_fd == AT_FDCWD || at_host_root)
         flags &= ~CHASE_AT_RESOLVE_IN_ROOT;
 
-    // With nothing to check the kernel finds the object alone. It would take an absolute path from the host's root.
-    constexpr ChaseFlags needs_walk = CHASE_CHECKS | CHASE_NONEXISTENT | CHASE_STEP | CHASE_AT_RESOLVE_IN_ROOT |
-                                      CHASE_PARENT | CHASE_MKDIR_0755;
+    // With nothing to check the kernel finds the object alone. It would take an absolute path from the host's
+    // root.
+    constexpr ChaseFlags needs_walk = CHASE_CHECKS | CHASE_NONEXISTENT | CHASE_STEP |
+                                      CHASE_AT_RESOLVE_IN_ROOT | CHASE_PARENT | CHASE_MKDIR_0755;
     if (!(flags & needs_walk) && !ret_path && ret_fd && (at_host_root || !path_is_absolute(path))) {
-        const int fd = openat(dir_fd, path, O_PATH | O_CLOEXEC | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0));
+        const int fd =
+            openat(dir_fd, path, O_PATH | O_CLOEXEC | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0));
         if (fd < 0)
             return -errno;
         *ret_fd = fd;
@@ -351,8 +355,8 @@ int chase(const char *path, const char *root, ChaseFlags flags, char **ret_path,
     OwnedString root_path, absolute;
     if (TRY(resolve_root(root, false, &root_path))) {
         TRY(path_make_absolute_cwd(path, Out(absolute)));
-        return chaseat(AT_FDCWD, absolute.get(), flags & ~(CHASE_PREFIX_ROOT | CHASE_AT_RESOLVE_IN_ROOT), ret_path,
-                       ret_fd);
+        return chaseat(AT_FDCWD, absolute.get(), flags & ~(CHASE_PREFIX_ROOT | CHASE_AT_RESOLVE_IN_ROOT),
+                       ret_path, ret_fd);
     }
 
     if (flags & CHASE_PREFIX_ROOT)
@@ -361,9 +365,10 @@ int chase(const char *path, const char *root, ChaseFlags flags, char **ret_path,
         TRY(path_make_absolute_cwd(path, Out(absolute)));
     const char *inside = path_startswith(absolute.get(), root_path.get());
     if (!inside)
-        return log_full_errno(flags & CHASE_LOG_WARNINGS ? LOG_WARNING : LOG_DEBUG, synthetic_errno(ECHRNG),
-                              "Specified path '%s' is outside of specified root directory '%s', refusing to resolve.",
-                              absolute.get(), root_path.get());
+        return log_full_errno(
+            flags & CHASE_LOG_WARNINGS ? LOG_WARNING : LOG_DEBUG, synthetic_errno(ECHRNG),
+            "Specified path '%s' is outside of specified root directory '%s', refusing to resolve.",
+            absolute.get(), root_path.get());
 
     const OwnedFd root_fd(open(root_path.get(), O_PATH | O_CLOEXEC | O_DIRECTORY));
     if (!root_fd)
@@ -438,7 +443,8 @@ struct Start {
             *ret = TRY_NEW(strdup(path));
             return 0;
         }
-        const int r = by_descriptor ? path_extract_filename(path, ret) : chase_extract_filename(path, root, ret);
+        const int r =
+            by_descriptor ? path_extract_filename(path, ret) : chase_extract_filename(path, root, ret);
         if (r != -EADDRNOTAVAIL)
             return r;
         *ret = TRY_NEW(strdup(""));
@@ -462,8 +468,8 @@ int open_from(const Start &start, const char *path, ChaseFlags flags, int open_f
     check_operation_flags(path, flags);
     const mode_t mode = open_flags & O_DIRECTORY ? 0755 : 0644;
     if (start.plain_call_does(flags, ret_path))
-        return xopenat(AT_FDCWD, path, open_flags | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0), XOpenFlags{},
-                       mode);
+        return xopenat(AT_FDCWD, path, open_flags | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0),
+                       XOpenFlags{}, mode);
 
     OwnedString resolved, name;
     OwnedFd parent;
@@ -496,7 +502,8 @@ int opendir_from(const Start &start, const char *path, ChaseFlags flags, char **
     return 0;
 }
 
-int stat_from(const Start &start, const char *path, ChaseFlags flags, char **ret_path, struct stat *ret_stat) {
+int stat_from(const Start &start, const char *path, ChaseFlags flags, char **ret_path,
+              struct stat *ret_stat) {
     check_operation_flags(path, flags);
     check(ret_stat);
     if (start.plain_call_does(flags, ret_path))
@@ -578,7 +585,8 @@ int chase_and_opendirat(int dir_fd, const char *path, ChaseFlags flags, char **r
     return opendir_from(Start(dir_fd), path, flags, ret_path, ret_dir);
 }
 
-int chase_and_stat(const char *path, const char *root, ChaseFlags flags, char **ret_path, struct stat *ret_stat) {
+int chase_and_stat(const char *path, const char *root, ChaseFlags flags, char **ret_path,
+                   struct stat *ret_stat) {
     return stat_from(Start(root), path, flags, ret_path, ret_stat);
 }
 
@@ -599,12 +607,13 @@ int chase_and_fopen_unlocked(const char *path, const char *root, ChaseFlags flag
     return fopen_from(Start(root), path, flags, mode, ret_path, ret_file);
 }
 
-int chase_and_fopenat_unlocked(int dir_fd, const char *path, ChaseFlags flags, const char *mode, char **ret_path,
-                               FILE **ret_file) {
+int chase_and_fopenat_unlocked(int dir_fd, const char *path, ChaseFlags flags, const char *mode,
+                               char **ret_path, FILE **ret_file) {
     return fopen_from(Start(dir_fd), path, flags, mode, ret_path, ret_file);
 }
 
-int chase_and_unlink(const char *path, const char *root, ChaseFlags flags, int unlink_flags, char **ret_path) {
+int chase_and_unlink(const char *path, const char *root, ChaseFlags flags, int unlink_flags,
+                     char **ret_path) {
     return unlink_from(Start(root), path, flags, unlink_flags, ret_path);
 }
 

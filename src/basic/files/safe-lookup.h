@@ -11,19 +11,19 @@
 #include <sys/stat.h>
 
 enum ChaseFlags : unsigned {
-    CHASE_PREFIX_ROOT = 1u << 0,      // the path lies below the root even when it is absolute
-    CHASE_NONEXISTENT = 1u << 1,      // what is missing is appended as it stands; the result is 0 then
-    CHASE_REFUSE_AUTOFS = 1u << 2,    // -EREMOTE for an automount point
-    CHASE_SAFE_OWNERSHIP = 1u << 3,   // -ENOLINK where an ordinary user could have planted the next object
-    CHASE_TRAIL_SLASH = 1u << 4,      // keep a slash at the end
-    CHASE_STEP = 1u << 5,             // one step only: 0 with the path as far as it got, 1 when nothing was left
-    CHASE_NOFOLLOW_FINAL = 1u << 6,   // the result may be a link
-    CHASE_LOG_WARNINGS = 1u << 7,     // say why a path is refused
+    CHASE_PREFIX_ROOT = 1u << 0,    // the path lies below the root even when it is absolute
+    CHASE_NONEXISTENT = 1u << 1,    // what is missing is appended as it stands; the result is 0 then
+    CHASE_REFUSE_AUTOFS = 1u << 2,  // -EREMOTE for an automount point
+    CHASE_SAFE_OWNERSHIP = 1u << 3, // -ENOLINK where an ordinary user could have planted the next object
+    CHASE_TRAIL_SLASH = 1u << 4,    // keep a slash at the end
+    CHASE_STEP = 1u << 5, // one step only: 0 with the path as far as it got, 1 when nothing was left
+    CHASE_NOFOLLOW_FINAL = 1u << 6,     // the result may be a link
+    CHASE_LOG_WARNINGS = 1u << 7,       // say why a path is refused
     CHASE_AT_RESOLVE_IN_ROOT = 1u << 8, // the directory descriptor is the root
-    CHASE_REFUSE_SYMLINKS = 1u << 9,  // -EREMCHG for any link that would be followed
-    CHASE_PARENT = 1u << 10,          // the descriptor is the directory that holds the result
-    CHASE_MKDIR_0755 = 1u << 11,      // make missing directories on the way
-    CHASE_EXTRACT_FILENAME = 1u << 12, // the path is the last name only
+    CHASE_REFUSE_SYMLINKS = 1u << 9,    // -EREMCHG for any link that would be followed
+    CHASE_PARENT = 1u << 10,            // the descriptor is the directory that holds the result
+    CHASE_MKDIR_0755 = 1u << 11,        // make missing directories on the way
+    CHASE_EXTRACT_FILENAME = 1u << 12,  // the path is the last name only
 };
 CV_FLAGS(ChaseFlags);
 
@@ -42,14 +42,15 @@ int chase_and_open(const char *path, const char *root, ChaseFlags flags, int ope
 int chase_and_openat(int dir_fd, const char *path, ChaseFlags flags, int open_flags, char **ret_path);
 int chase_and_opendir(const char *path, const char *root, ChaseFlags flags, char **ret_path, DIR **ret_dir);
 int chase_and_opendirat(int dir_fd, const char *path, ChaseFlags flags, char **ret_path, DIR **ret_dir);
-int chase_and_stat(const char *path, const char *root, ChaseFlags flags, char **ret_path, struct stat *ret_stat);
+int chase_and_stat(const char *path, const char *root, ChaseFlags flags, char **ret_path,
+                   struct stat *ret_stat);
 int chase_and_statat(int dir_fd, const char *path, ChaseFlags flags, char **ret_path, struct stat *ret_stat);
 int chase_and_access(const char *path, const char *root, ChaseFlags flags, int access_mode, char **ret_path);
 int chase_and_accessat(int dir_fd, const char *path, ChaseFlags flags, int access_mode, char **ret_path);
 int chase_and_fopen_unlocked(const char *path, const char *root, ChaseFlags flags, const char *mode,
                              char **ret_path, FILE **ret_file);
-int chase_and_fopenat_unlocked(int dir_fd, const char *path, ChaseFlags flags, const char *mode, char **ret_path,
-                               FILE **ret_file);
+int chase_and_fopenat_unlocked(int dir_fd, const char *path, ChaseFlags flags, const char *mode,
+                               char **ret_path, FILE **ret_file);
 int chase_and_unlink(const char *path, const char *root, ChaseFlags flags, int unlink_flags, char **ret_path);
 int chase_and_unlinkat(int dir_fd, const char *path, ChaseFlags flags, int unlink_flags, char **ret_path);
 int chase_and_open_parent(const char *path, const char *root, ChaseFlags flags, char **ret_filename);

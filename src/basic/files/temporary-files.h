@@ -1,6 +1,6 @@
 #pragma once
-// Temporary files and directories, and moving a finished one to its final name, so that readers never see half.
-// A linkable file has a temporary path, or none while the file system lets it live without a name.
+// Temporary files and directories, and moving a finished one to its final name, so that readers never see
+// half. A linkable file has a temporary path, or none while the file system lets it live without a name.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 

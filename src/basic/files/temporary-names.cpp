@@ -50,8 +50,8 @@ static int build_name(const char *directory, const char *filename, const char *e
     const size_t taken = strlen(extra) + strlen(suffix);
     if (strchr(extra, '/') || taken > NAME_MAX - 2)
         return -EINVAL;
-    const OwnedString name = TRY_NEW(format_text(".#%s%.*s%s", extra, static_cast<int>(NAME_MAX - 2 - taken),
-                                                 filename, suffix));
+    const OwnedString name =
+        TRY_NEW(format_text(".#%s%.*s%s", extra, static_cast<int>(NAME_MAX - 2 - taken), filename, suffix));
     OwnedString path = TRY_NEW(directory ? path_join(directory, name.get()) : copy_text(name.get()));
     if (!path_is_valid(path_simplify(path.get())))
         return -EINVAL;

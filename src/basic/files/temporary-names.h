@@ -1,5 +1,6 @@
 #pragma once
-// Where temporary files go, and names for them: ".#", the name of the file they will replace, and a random end.
+// Where temporary files go, and names for them: ".#", the name of the file they will replace, and a random
+// end.
 #include "fundamental/api.h"
 
 CV_API_BEGIN

@@ -64,7 +64,8 @@ int readdir_all(int dir_fd, RecurseDirFlags flags, DirectoryEntries **ret) {
     // Entries that are left out get an empty name.
     size_t kept = 0;
     const auto end = [&] {
-        return reinterpret_cast<struct dirent64 *>(reinterpret_cast<char *>(block->buffer) + block->buffer_size);
+        return reinterpret_cast<struct dirent64 *>(reinterpret_cast<char *>(block->buffer) +
+                                                   block->buffer_size);
     };
     for (struct dirent64 *entry = block->buffer; entry < end(); entry = next_entry(entry)) {
         int r = 0;
@@ -107,18 +108,21 @@ namespace {
 // One directory of a walk.
 class Level {
 public:
-    Level(int dir_fd, unsigned mask, unsigned depth, RecurseDirFlags flags, RecurseDirFunc func, void *userdata)
+    Level(int dir_fd, unsigned mask, unsigned depth, RecurseDirFlags flags, RecurseDirFunc func,
+          void *userdata)
         : dir_fd(dir_fd), mask(mask), depth(depth), flags(flags), func(func), userdata(userdata) {}
 
     int handle(const char *path, struct dirent64 *entry);
 
 private:
-    int tell(int event, const char *path, int inode_fd, const struct dirent64 *entry, const struct statx *status) {
+    int tell(int event, const char *path, int inode_fd, const struct dirent64 *entry,
+             const struct statx *status) {
         return func(static_cast<RecurseDirEvent>(event), path, dir_fd, inode_fd, entry,
                     mask != 0 ? status : nullptr, userdata);
     }
     int tell_error(int base, const char *path, const struct dirent64 *entry, int error) {
-        return func(static_cast<RecurseDirEvent>(base + error), path, dir_fd, -EBADF, entry, nullptr, userdata);
+        return func(static_cast<RecurseDirEvent>(base + error), path, dir_fd, -EBADF, entry, nullptr,
+                    userdata);
     }
     int handle_directory(const char *path, struct dirent64 *entry, int inode_fd);
     int handle_other(const char *path, struct dirent64 *entry);
@@ -265,8 +269,8 @@ int recurse_dir(int dir_fd, const char *path, unsigned statx_mask, unsigned max_
     return 0;
 }
 
-int recurse_dir_at(int dir_fd, const char *path, unsigned statx_mask, unsigned max_depth, RecurseDirFlags flags,
-                   RecurseDirFunc func, void *userdata) {
+int recurse_dir_at(int dir_fd, const char *path, unsigned statx_mask, unsigned max_depth,
+                   RecurseDirFlags flags, RecurseDirFunc func, void *userdata) {
     const OwnedFd fd(openat(dir_fd, path ? path : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!fd)
         return -errno;

@@ -1,6 +1,6 @@
 #pragma once
-// Reads whole directories, and walks trees of them: depth first, each folder opened from the one that holds it,
-// so that nobody can lead the walk elsewhere.
+// Reads whole directories, and walks trees of them: depth first, each folder opened from the one that holds
+// it, so that nobody can lead the walk elsewhere.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 
@@ -23,7 +23,7 @@ enum RecurseDirFlags : unsigned {
     RECURSE_DIR_IGNORE_DOT = 1u << 1, // all names that begin with a dot
     RECURSE_DIR_ENSURE_TYPE = 1u << 2,
     RECURSE_DIR_SAME_MOUNT = 1u << 3,
-    RECURSE_DIR_INODE_FD = 1u << 4,  // open other entries than directories, too
+    RECURSE_DIR_INODE_FD = 1u << 4, // open other entries than directories, too
     RECURSE_DIR_TOPLEVEL = 1u << 5, // tell about the first directory, too
 };
 CV_FLAGS(RecurseDirFlags);
@@ -50,7 +50,8 @@ constexpr int RECURSE_DIR_SKIP_ENTRY = INT_MIN + 1;
 
 constexpr unsigned RECURSE_DIR_DEFAULT_DEPTH = UINT_MAX; // 100 levels
 
-// The descriptors belong to the walk. The entry is absent for the first directory, the statx data without a mask.
+// The descriptors belong to the walk. The entry is absent for the first directory, the statx data without a
+// mask.
 typedef int (*RecurseDirFunc)(RecurseDirEvent event, const char *path, int dir_fd, int inode_fd,
                               const struct dirent64 *entry, const struct statx *status, void *userdata);
 
@@ -58,6 +59,6 @@ CV_API_BEGIN
 int readdir_all(int dir_fd, RecurseDirFlags flags, DirectoryEntries **ret);
 int recurse_dir(int dir_fd, const char *path, unsigned statx_mask, unsigned max_depth, RecurseDirFlags flags,
                 RecurseDirFunc func, void *userdata);
-int recurse_dir_at(int dir_fd, const char *path, unsigned statx_mask, unsigned max_depth, RecurseDirFlags flags,
-                   RecurseDirFunc func, void *userdata);
+int recurse_dir_at(int dir_fd, const char *path, unsigned statx_mask, unsigned max_depth,
+                   RecurseDirFlags flags, RecurseDirFunc func, void *userdata);
 CV_API_END

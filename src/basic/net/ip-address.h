@@ -70,12 +70,13 @@ int in_addr_prefix_intersect(int family, const in_addr_union *a, unsigned a_pref
 // Moves to the n-th prefix after this one; -ERANGE when the address space ends before.
 int in_addr_prefix_nth(int family, in_addr_union *address, unsigned prefixlen, uint64_t nth);
 int in_addr_prefix_next(int family, in_addr_union *address, unsigned prefixlen);
-int in_addr_prefix_range(int family, const in_addr_union *address, unsigned prefixlen, in_addr_union *ret_first,
-                         in_addr_union *ret_end);
+int in_addr_prefix_range(int family, const in_addr_union *address, unsigned prefixlen,
+                         in_addr_union *ret_first, in_addr_union *ret_end);
 int in_addr_random_prefix(int family, in_addr_union *address, unsigned fixed_prefixlen, unsigned prefixlen);
 
 int in_addr_to_string(int family, const in_addr_union *address, char **ret);
-int in_addr_prefix_to_string(int family, const in_addr_union *address, unsigned prefixlen, char *buffer, size_t size);
+int in_addr_prefix_to_string(int family, const in_addr_union *address, unsigned prefixlen, char *buffer,
+                             size_t size);
 // "[fe80::1]:53%2#name": whatever is 0 or NULL is left out.
 int in_addr_port_ifindex_name_to_string(int family, const in_addr_union *address, uint16_t port, int ifindex,
                                         const char *server_name, char **ret);
@@ -98,5 +99,6 @@ CV_API_END
 
 inline int in_addr_prefix_from_string_auto(const char *text, int *ret_family, in_addr_union *ret,
                                            uint8_t *ret_prefixlen) {
-    return in_addr_prefix_from_string_auto_internal(text, IN_ADDR_PREFIX_FULL_WIDTH, ret_family, ret, ret_prefixlen);
+    return in_addr_prefix_from_string_auto_internal(text, IN_ADDR_PREFIX_FULL_WIDTH, ret_family, ret,
+                                                    ret_prefixlen);
 }

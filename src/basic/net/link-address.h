@@ -28,7 +28,8 @@ CV_API_BEGIN
 hw_addr_data *hw_addr_set(hw_addr_data *ret, const void *bytes, size_t length);
 int hw_addr_compare(const hw_addr_data *a, const hw_addr_data *b);
 void hw_addr_hash_func(const hw_addr_data *address, SiphashState *state);
-char *hw_addr_to_string_full(const hw_addr_data *address, HwAddrStringFlags flags, char buffer[HW_ADDR_TO_STRING_MAX]);
+char *hw_addr_to_string_full(const hw_addr_data *address, HwAddrStringFlags flags,
+                             char buffer[HW_ADDR_TO_STRING_MAX]);
 // Expected length 0: that of any link or IP address, SIZE_MAX: any.
 int parse_hw_addr_full(const char *text, size_t expected_length, hw_addr_data *ret);
 

@@ -1,6 +1,6 @@
 #pragma once
-// Strict readers of numbers, sizes and percentages: the whole text has to be one. They store their result only on
-// success; -EINVAL is bad syntax, -ERANGE a value out of range.
+// Strict readers of numbers, sizes and percentages: the whole text has to be one. They store their result
+// only on success; -EINVAL is bad syntax, -ERANGE a value out of range.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 
@@ -13,7 +13,8 @@
 constexpr unsigned SAFE_ATO_NO_LEADING_SPACE = 1u << 28;
 constexpr unsigned SAFE_ATO_NO_LEADING_ZERO = 1u << 29;
 constexpr unsigned SAFE_ATO_NO_SIGN = 1u << 30;
-constexpr unsigned SAFE_ATO_ALL_FLAGS = SAFE_ATO_NO_LEADING_SPACE | SAFE_ATO_NO_LEADING_ZERO | SAFE_ATO_NO_SIGN;
+constexpr unsigned SAFE_ATO_ALL_FLAGS =
+    SAFE_ATO_NO_LEADING_SPACE | SAFE_ATO_NO_LEADING_ZERO | SAFE_ATO_NO_SIGN;
 constexpr unsigned SAFE_ATO_MASK_FLAGS(unsigned base) { return base & ~SAFE_ATO_ALL_FLAGS; }
 
 enum FormatBytesFlags : unsigned {

@@ -1,5 +1,6 @@
 #pragma once
-// The kernel's own names for its numbers: address families, link types and capabilities. Names are found in any case.
+// The kernel's own names for its numbers: address families, link types and capabilities. Names are found in
+// any case.
 #include "basic/text/string-vector.h"
 #include "fundamental/api.h"
 

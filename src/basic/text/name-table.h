@@ -40,7 +40,9 @@ public:
         return index >= 0 && static_cast<size_t>(index) < size ? names_[index] : nullptr;
     }
     // The value, or -EINVAL.
-    Value value(const char *name) const { return static_cast<Value>(string_table_lookup(names_, size, name)); }
+    Value value(const char *name) const {
+        return static_cast<Value>(string_table_lookup(names_, size, name));
+    }
     constexpr const char *const *names() const { return names_; }
 
 private:
@@ -55,40 +57,42 @@ int name_or_number_from_string(const char *const *names, size_t length, const ch
 int name_or_boolean_from_string(const char *const *names, size_t length, const char *text, int yes_value);
 CV_API_END
 
-// For headers, inside CV_API_BEGIN where others need them. A value can be -EINVAL: give the enumeration an int base.
-#define DECLARE_NAMES(prefix, Type)             \
-    const char *prefix##_to_string(Type value); \
+// For headers, inside CV_API_BEGIN where others need them. A value can be -EINVAL: give the enumeration an
+// int base.
+#define DECLARE_NAMES(prefix, Type)                                                                          \
+    const char *prefix##_to_string(Type value);                                                              \
     Type prefix##_from_string(const char *name)
 
-#define DECLARE_NAMES_OR_NUMBERS(prefix, Type)             \
-    int prefix##_to_string_alloc(Type value, char **ret);  \
-    Type prefix##_from_string(const char *text);           \
+#define DECLARE_NAMES_OR_NUMBERS(prefix, Type)                                                               \
+    int prefix##_to_string_alloc(Type value, char **ret);                                                    \
+    Type prefix##_from_string(const char *text);                                                             \
     bool prefix##_is_valid(Type value)
 
 // For sources.
-#define DEFINE_NAMES(prefix, Type, table)                                                \
-    static_assert((table).complete(), "every value of " #Type " needs a name");          \
+#define DEFINE_NAMES(prefix, Type, table)                                                                    \
+    static_assert((table).complete(), "every value of " #Type " needs a name");                              \
     DEFINE_NAMES_WITH_GAPS(prefix, Type, table)
 
-#define DEFINE_NAMES_WITH_GAPS(prefix, Type, table)                                      \
-    const char *prefix##_to_string(Type value) { return (table).name(value); }           \
-    Type prefix##_from_string(const char *name) { return (table).value(name); }          \
+#define DEFINE_NAMES_WITH_GAPS(prefix, Type, table)                                                          \
+    const char *prefix##_to_string(Type value) { return (table).name(value); }                               \
+    Type prefix##_from_string(const char *name) { return (table).value(name); }                              \
     static_assert(static_cast<Type>(-EINVAL) < static_cast<Type>(0), #Type " needs a signed base")
 
-#define DEFINE_NAMES_OR_BOOLEAN(prefix, Type, table, yes_value)                          \
-    static_assert((table).complete(), "every value of " #Type " needs a name");          \
-    const char *prefix##_to_string(Type value) { return (table).name(value); }           \
-    Type prefix##_from_string(const char *text) {                                        \
-        return static_cast<Type>(name_or_boolean_from_string((table).names(), (table).size, text, yes_value)); \
-    }                                                                                    \
+#define DEFINE_NAMES_OR_BOOLEAN(prefix, Type, table, yes_value)                                              \
+    static_assert((table).complete(), "every value of " #Type " needs a name");                              \
+    const char *prefix##_to_string(Type value) { return (table).name(value); }                               \
+    Type prefix##_from_string(const char *text) {                                                            \
+        return static_cast<Type>(                                                                            \
+            name_or_boolean_from_string((table).names(), (table).size, text, yes_value));                    \
+    }                                                                                                        \
     static_assert(static_cast<Type>(-EINVAL) < static_cast<Type>(0), #Type " needs a signed base")
 
-#define DEFINE_NAMES_OR_NUMBERS(prefix, Type, table, max)                                \
-    bool prefix##_is_valid(Type value) { return value >= 0 && value <= (max); }          \
-    int prefix##_to_string_alloc(Type value, char **ret) {                               \
-        return name_or_number_to_string_alloc((table).names(), (table).size, value, max, ret); \
-    }                                                                                    \
-    Type prefix##_from_string(const char *text) {                                        \
-        return static_cast<Type>(name_or_number_from_string((table).names(), (table).size, text, max)); \
-    }                                                                                    \
+#define DEFINE_NAMES_OR_NUMBERS(prefix, Type, table, max)                                                    \
+    bool prefix##_is_valid(Type value) { return value >= 0 && value <= (max); }                              \
+    int prefix##_to_string_alloc(Type value, char **ret) {                                                   \
+        return name_or_number_to_string_alloc((table).names(), (table).size, value, max, ret);               \
+    }                                                                                                        \
+    Type prefix##_from_string(const char *text) {                                                            \
+        return static_cast<Type>(name_or_number_from_string((table).names(), (table).size, text, max));      \
+    }                                                                                                        \
     static_assert(static_cast<Type>(-EINVAL) < static_cast<Type>(0), #Type " needs a signed base")

@@ -20,8 +20,9 @@ enum PathSimplifyOptions : unsigned {
 CV_FLAGS(PathSimplifyOptions);
 
 CV_API_BEGIN
-// Take the next component: its length, with *ret at its start; 0 at the end, -EINVAL for one that isn't valid.
-// Forwards *p moves on behind the component; backwards *next, which begins as NULL, moves towards the beginning.
+// Take the next component: its length, with *ret at its start; 0 at the end, -EINVAL for one that isn't
+// valid. Forwards *p moves on behind the component; backwards *next, which begins as NULL, moves towards the
+// beginning.
 int path_find_first_component(const char **p, bool accept_dot_dot, const char **ret);
 int path_find_last_component(const char *path, bool accept_dot_dot, const char **next, const char **ret);
 

@@ -1,5 +1,6 @@
 #pragma once
-// String vectors together with hash containers: a set as a packed list, and maps from a text to a vector of texts.
+// String vectors together with hash containers: a set as a packed list, and maps from a text to a vector of
+// texts.
 #include "fundamental/api.h"
 
 #include <stddef.h>

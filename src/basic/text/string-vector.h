@@ -40,10 +40,12 @@ bool strv_fnmatch_full(strv_view patterns, const char *text, int flags, size_t *
 bool strv_is_uniq(strv_view vector);
 bool strv_overlap(strv_view a, strv_view b);
 int strv_compare(strv_view a, strv_view b);
-int string_contains_word_strv(const char *text, const char *separators, strv_view words, const char **ret_word);
+int string_contains_word_strv(const char *text, const char *separators, strv_view words,
+                              const char **ret_word);
 
-// Append in place. push: the vector takes the text over on success, consume: in any case, extend: it gets a copy.
-// An absent text changes nothing. A cached length spares counting the vector; SIZE_MAX when it isn't known yet.
+// Append in place. push: the vector takes the text over on success, consume: in any case, extend: it gets a
+// copy. An absent text changes nothing. A cached length spares counting the vector; SIZE_MAX when it isn't
+// known yet.
 int strv_push_with_size(strv *vector, size_t *length, char *text);
 int strv_consume_with_size(strv *vector, size_t *length, char *text);
 int strv_extend_with_size(strv *vector, size_t *length, const char *text);
@@ -89,11 +91,14 @@ using OwnedSecrets = Owned<char *, strv_free_erase>;
 
 inline const char *or_ignored(const char *text) { return text ? text : STRV_IGNORE; }
 
-// A new vector with copies; absent texts are left out: OwnedStrings command = TRY_NEW(strv_new("mount", options, path));
+// A new vector with copies; absent texts are left out: OwnedStrings command = TRY_NEW(strv_new("mount",
+// options, path));
 template <typename... Texts> [[nodiscard]] OwnedStrings strv_new(Texts... texts) {
     return OwnedStrings(strv_new_internal(or_ignored(texts)..., nullptr, nullptr));
 }
-[[nodiscard]] inline OwnedStrings strv_copy(strv_view vector) { return OwnedStrings(strv_copy_n(vector, SIZE_MAX)); }
+[[nodiscard]] inline OwnedStrings strv_copy(strv_view vector) {
+    return OwnedStrings(strv_copy_n(vector, SIZE_MAX));
+}
 
 inline bool strv_is_empty(strv_view vector) { return !vector || !*vector; }
 inline bool strv_contains(strv_view vector, const char *text) { return strv_find(vector, text); }
@@ -104,9 +109,12 @@ inline bool strv_fnmatch(strv_view patterns, const char *text) {
 
 inline int strv_push(strv *vector, char *text) { return strv_push_with_size(vector, nullptr, text); }
 inline int strv_consume(strv *vector, char *text) { return strv_consume_with_size(vector, nullptr, text); }
-inline int strv_extend(strv *vector, const char *text) { return strv_extend_with_size(vector, nullptr, text); }
+inline int strv_extend(strv *vector, const char *text) {
+    return strv_extend_with_size(vector, nullptr, text);
+}
 
-// Takes a new text over; an absent one is an allocation that failed: TRY(strv_take(InOut(paths), path_join(a, b)));
+// Takes a new text over; an absent one is an allocation that failed: TRY(strv_take(InOut(paths), path_join(a,
+// b)));
 [[nodiscard]] inline int strv_take(strv *vector, OwnedString text) {
     return text ? strv_consume(vector, text.release()) : -ENOMEM;
 }

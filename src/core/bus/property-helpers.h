@@ -1,7 +1,7 @@
 #pragma once
 // Single values of settings that arrive over the bus: each setter reads one from the message, refuses it or
-// stores it, and writes it down as a line of a unit file. Without a place to write to it only checks the value.
-// Also the getters that several interfaces share.
+// stores it, and writes it down as a line of a unit file. Without a place to write to it only checks the
+// value. Also the getters that several interfaces share.
 //
 //     if (streq(name, "TTYPath"))
 //         return bus_set_transient_path(u, name, &c->tty_path, message, flags, error);

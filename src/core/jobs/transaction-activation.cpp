@@ -130,17 +130,15 @@ static int break_cycle(Transaction *tr, const Cycle &cycle, cv_bus_error *e) {
             dispensable = k;
     }
     if (!dispensable) {
-        log_struct(LOG_ERR,
-                   LOG_MESSAGE("%s: Unable to break cycle starting with %s/%s", j->unit->id, j->unit->id,
-                               type_name(j)));
+        log_struct(LOG_ERR, LOG_MESSAGE("%s: Unable to break cycle starting with %s/%s", j->unit->id,
+                                        j->unit->id, type_name(j)));
         return cv_bus_error_setf(e, "org.freedesktop.corvane1.TransactionOrderIsCyclic",
                                  "Transaction order is cyclic. See system logs for details.");
     }
 
     Unit *u = dispensable->unit;
-    log_struct(LOG_ERR,
-               LOG_MESSAGE("%s: Job %s/%s deleted to break ordering cycle starting with %s/%s", j->unit->id,
-                           u->id, type_name(dispensable), j->unit->id, type_name(j)));
+    log_struct(LOG_ERR, LOG_MESSAGE("%s: Job %s/%s deleted to break ordering cycle starting with %s/%s",
+                                    j->unit->id, u->id, type_name(dispensable), j->unit->id, type_name(j)));
     OwnedString buffer;
     const char *label = unit_status_string(u, Out(buffer));
     unit_status_printf(u, STATUS_TYPE_NOTICE,

@@ -277,7 +277,8 @@ static void add_stop(Transaction *tr, Unit *u, Unit *log_for, const char *what) 
 
 int transaction_add_isolate_jobs(Transaction *tr, Manager *m) {
     for (const auto &[name, u] : entries<const char, Unit>(m->units))
-        if (streq(name, u->id) && !is_at_rest(u) && shall_stop_on_isolate(tr, u) && !has_trigger_that_stays(tr, u))
+        if (streq(name, u->id) && !is_at_rest(u) && shall_stop_on_isolate(tr, u) &&
+            !has_trigger_that_stays(tr, u))
             add_stop(tr, u, u, "isolate job");
     return 0;
 }

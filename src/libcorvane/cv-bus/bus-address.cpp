@@ -1,4 +1,5 @@
-// Addresses of buses: lists of ways to reach one, such as "unix:path=/run/dbus/system_bus_socket;tcp:host=::1,port=55556".
+// Addresses of buses: lists of ways to reach one, such as
+// "unix:path=/run/dbus/system_bus_socket;tcp:host=::1,port=55556".
 #include "basic/net/ip-address.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/process/process-reference.h"
@@ -44,7 +45,8 @@ static int decode_value(const char **at, OwnedString *value) {
             *to++ = *from;
             continue;
         }
-        const int high = end - from > 2 ? unhexchar(from[1]) : -EINVAL, low = high < 0 ? -EINVAL : unhexchar(from[2]);
+        const int high = end - from > 2 ? unhexchar(from[1]) : -EINVAL,
+                  low = high < 0 ? -EINVAL : unhexchar(from[2]);
         if (low < 0 || (high | low) == 0) // a NUL would cut the value short
             return -EINVAL;
         *to++ = static_cast<char>(high << 4 | low);
@@ -111,7 +113,8 @@ static int parse_unix_address(cv_bus *bus, const char **at) {
         return -E2BIG;
     address = {.sun_family = AF_UNIX, .sun_path = {}};
     memcpy(address.sun_path + skipped, name, length);
-    bus->sockaddr_size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + skipped + length + !skipped);
+    bus->sockaddr_size =
+        static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + skipped + length + !skipped);
     bus->is_local = true;
     return take_server_id(bus, guid);
 }
@@ -258,7 +261,9 @@ int bus_set_address_user(cv_bus *bus) {
     return 0;
 }
 
-static bool is_number(const char *text, size_t length) { return length > 0 && strspn(text, DIGITS) == length; }
+static bool is_number(const char *text, size_t length) {
+    return length > 0 && strspn(text, DIGITS) == length;
+}
 
 // [USER@]HOST[:PORT][/MACHINE], where an IPv6 address stands in brackets.
 int bus_set_address_system_remote(cv_bus *bus, const char *host) {
@@ -309,8 +314,8 @@ int bus_set_address_system_remote(cv_bus *bus, const char *host) {
     const unsigned n = port ? 4 : 2;
     OwnedString address = TRY_NEW(format_text("unixexec:path=ssh,argv1=-xT%s%s,argv%u=--,argv%u=%s,"
                                               "argv%u=corvane-stdio-bridge",
-                                              port ? ",argv2=-p,argv3=" : "", port ? port.get() : "", n, n + 1,
-                                              escaped.get(), n + 2));
+                                              port ? ",argv2=-p,argv3=" : "", port ? port.get() : "", n,
+                                              n + 1, escaped.get(), n + 2));
     if (machine)
         address = TRY_NEW(format_text("%s,argv%u=--machine=%s", address.get(), n + 3, machine.get()));
     return replace_address(bus, static_cast<OwnedString &&>(address));

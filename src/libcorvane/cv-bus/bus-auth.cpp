@@ -1,5 +1,5 @@
-// The dialogue at the beginning of a connection, in both roles. Who the client is, the kernel says; the dialogue only
-// agrees on that and on whether descriptors may travel.
+// The dialogue at the beginning of a connection, in both roles. Who the client is, the kernel says; the
+// dialogue only agrees on that and on whether descriptors may travel.
 #include "basic/log/error-names.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/text/binary-text.h"
@@ -115,7 +115,8 @@ static int bus_socket_auth_write_ok(cv_bus *bus) {
     return bus_socket_auth_write(bus, line, sizeof line);
 }
 
-// The text behind a word, which is given as hexadecimal digits. NULL when there is none, or when it is damaged.
+// The text behind a word, which is given as hexadecimal digits. NULL when there is none, or when it is
+// damaged.
 static int decode_token(const char *token, size_t length, OwnedString *ret) {
     if (length == 0)
         return 0;
@@ -143,7 +144,8 @@ static bool verify_external_token(cv_bus *bus, const char *token, size_t length)
     return !text || (parse_uid(text.get(), &uid) >= 0 && (bus->anonymous_auth || uid == bus->ucred.uid));
 }
 
-static int answer_mechanism(cv_bus *bus, BusAuth auth, const AuthLine &line, const char *word, bool challenged) {
+static int answer_mechanism(cv_bus *bus, BusAuth auth, const AuthLine &line, const char *word,
+                            bool challenged) {
     const char *token = line.text + strlen(word);
     const size_t length = line.length - strlen(word);
     const auto verify = auth == BUS_AUTH_ANONYMOUS ? verify_anonymous_token : verify_external_token;
@@ -235,8 +237,8 @@ static int bus_socket_read_auth(cv_bus *bus) {
     if (!grown)
         return -ENOMEM;
     bus->rbuffer = grown;
-    const ssize_t n = bus_read_bytes(bus, static_cast<char *>(grown) + bus->rbuffer_size, size - bus->rbuffer_size,
-                                     false);
+    const ssize_t n =
+        bus_read_bytes(bus, static_cast<char *>(grown) + bus->rbuffer_size, size - bus->rbuffer_size, false);
     if (n <= 0)
         return static_cast<int>(n);
     bus->rbuffer_size += static_cast<size_t>(n);
@@ -274,7 +276,8 @@ int bus_socket_start_auth(cv_bus *bus) {
             bus->accept_fd = false;
     if (bus->is_server)
         return bus_socket_read_auth(bus);
-    bus->auth_iovec[0] = bus->anonymous_auth ? constant_text(OPENING_ANONYMOUS) : constant_text(OPENING_EXTERNAL);
+    bus->auth_iovec[0] =
+        bus->anonymous_auth ? constant_text(OPENING_ANONYMOUS) : constant_text(OPENING_EXTERNAL);
     bus->auth_iovec[1] = bus->accept_fd ? constant_text(NEGOTIATE) : constant_text(BEGIN);
     bus->auth_iovec[2] = bus->accept_fd ? constant_text(BEGIN) : iovec{};
     bus->auth_index = 0;

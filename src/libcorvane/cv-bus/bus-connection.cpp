@@ -206,7 +206,8 @@ void bus_enter_closing(cv_bus *bus) {
     if (!BUS_IS_OPEN(bus->state))
         return;
     bus_set_state(bus, BUS_CLOSING);
-    // The source of the input arms the others. Without it each turn of the loop does a step until all is said.
+    // The source of the input arms the others. Without it each turn of the loop does a step until all is
+    // said.
     if (bus->time_event_source && !bus->input_io_event_source) {
         (void) cv_event_source_set_time(bus->time_event_source, 0);
         (void) cv_event_source_set_enabled(bus->time_event_source, CV_EVENT_ON);
@@ -272,7 +273,8 @@ static int send_hello(cv_bus *bus) {
     if (!bus->bus_client)
         return 0;
     OwnedMessage m;
-    TRY(cv_bus_message_new_method_call(bus, Out(m), BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME, "Hello"));
+    TRY(cv_bus_message_new_method_call(bus, Out(m), BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
+                                       "Hello"));
     return cv_bus_call_async(bus, nullptr, m.get(), hello_callback, bus, 0);
 }
 
@@ -317,9 +319,9 @@ static int start_address(cv_bus *bus) {
         bus_reset_peer(bus);
         const bool has_address = bus->sockaddr.sa.sa_family != AF_UNSPEC;
         if (bus->exec_path || has_address) {
-            const int r = bus->exec_path                     ? bus_socket_exec(bus)
+            const int r = bus->exec_path                   ? bus_socket_exec(bus)
                           : bus->nspid > 0 || bus->machine ? bus_container_connect_socket(bus)
-                                                             : bus_socket_connect(bus);
+                                                           : bus_socket_connect(bus);
             if (r >= 0) {
                 TRY(bus_attach_io_events(bus));
                 TRY(bus_attach_inotify_event(bus));
@@ -360,9 +362,9 @@ int cv_bus_start(cv_bus *bus) {
 
 // ---- Settings and what they are ----
 
-#define BUS_SETTING(bus)                               \
-    BUS_ARGUMENT(bus);                                 \
-    check_return(bus->state == BUS_UNSET, -EPERM);     \
+#define BUS_SETTING(bus)                                                                                     \
+    BUS_ARGUMENT(bus);                                                                                       \
+    check_return(bus->state == BUS_UNSET, -EPERM);                                                           \
     BUS_ORIGIN(bus)
 
 int cv_bus_set_address(cv_bus *bus, const char *address) {
@@ -442,8 +444,8 @@ int cv_bus_negotiate_creds(cv_bus *bus, int on, uint64_t mask) {
     check_return(mask <= _CV_BUS_CREDS_ALL, -EINVAL);
     check_return(!IN_SET(bus->state, BUS_CLOSING, BUS_CLOSED), -EPERM);
     BUS_ORIGIN(bus);
-    bus->creds_mask = (on ? bus->creds_mask | mask : bus->creds_mask & ~mask) | CV_BUS_CREDS_WELL_KNOWN_NAMES |
-                      CV_BUS_CREDS_UNIQUE_NAME;
+    bus->creds_mask = (on ? bus->creds_mask | mask : bus->creds_mask & ~mask) |
+                      CV_BUS_CREDS_WELL_KNOWN_NAMES | CV_BUS_CREDS_UNIQUE_NAME;
     return 0;
 }
 
@@ -469,11 +471,11 @@ int cv_bus_set_close_on_exit(cv_bus *bus, int on) {
 }
 
 // Settings that are one bit each and can only be changed before the start.
-#define SETTER(function, field)                 \
-    int function(cv_bus *bus, int on) {         \
-        BUS_SETTING(bus);                       \
-        bus->field = on;                        \
-        return 0;                               \
+#define SETTER(function, field)                                                                              \
+    int function(cv_bus *bus, int on) {                                                                      \
+        BUS_SETTING(bus);                                                                                    \
+        bus->field = on;                                                                                     \
+        return 0;                                                                                            \
     }
 SETTER(cv_bus_set_monitor, is_monitor)
 SETTER(cv_bus_negotiate_fds, accept_fd)
@@ -483,11 +485,11 @@ SETTER(cv_bus_set_watch_bind, watch_bind)
 SETTER(cv_bus_set_connected_signal, connected_signal)
 #undef SETTER
 
-#define GETTER(function, field)   \
-    int function(cv_bus *bus) {   \
-        BUS_ARGUMENT(bus);        \
-        BUS_ORIGIN(bus);          \
-        return bus->field;        \
+#define GETTER(function, field)                                                                              \
+    int function(cv_bus *bus) {                                                                              \
+        BUS_ARGUMENT(bus);                                                                                   \
+        BUS_ORIGIN(bus);                                                                                     \
+        return bus->field;                                                                                   \
     }
 GETTER(cv_bus_is_bus_client, bus_client)
 GETTER(cv_bus_is_server, is_server)
@@ -550,7 +552,8 @@ int cv_bus_get_sender(cv_bus *bus, const char **ret) {
 int cv_bus_get_description(cv_bus *bus, const char **ret) {
     BUS_ARGUMENT(bus);
     check_return(ret, -EINVAL);
-    const char *description = bus->description ? bus->description : runtime_scope_to_string(bus->runtime_scope);
+    const char *description =
+        bus->description ? bus->description : runtime_scope_to_string(bus->runtime_scope);
     if (!description)
         return -ENXIO;
     *ret = description;

@@ -197,8 +197,8 @@ void bus_start_call_timeouts(cv_bus *bus);
 class BusCurrentSlot {
 public:
     BusCurrentSlot(cv_bus *bus, cv_bus_slot *slot, void *userdata, cv_bus_message_handler handler = nullptr)
-        : bus_(bus), slot_(bus->current_slot), userdata_(bus->current_userdata), handler_(bus->current_handler),
-          keep_(cv_bus_slot_ref(slot)) {
+        : bus_(bus), slot_(bus->current_slot), userdata_(bus->current_userdata),
+          handler_(bus->current_handler), keep_(cv_bus_slot_ref(slot)) {
         bus->current_slot = slot;
         bus->current_userdata = userdata;
         bus->current_handler = handler;
@@ -223,8 +223,8 @@ int bus_call_handler(cv_bus *bus, cv_bus_slot *slot, cv_bus_message_handler hand
                      cv_bus_error *error);
 
 // The checks at the beginning of a public call: which connection is meant, and is it this process's own?
-#define BUS_ARGUMENT(bus)                              \
-    check_return(bus, -EINVAL);                        \
-    bus = bus_resolve(bus);                            \
+#define BUS_ARGUMENT(bus)                                                                                    \
+    check_return(bus, -EINVAL);                                                                              \
+    bus = bus_resolve(bus);                                                                                  \
     check_return(bus, -ENOPKG)
 #define BUS_ORIGIN(bus) check_return(!bus_origin_changed(bus), -ECHILD)

@@ -39,8 +39,9 @@ int bus_container_connect_socket(cv_bus *bus) {
     if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, status.fds) < 0)
         return log_debug_errno(errno, "Failed to create a socket pair: %m");
     pid_t child;
-    r = namespace_fork("(cv-buscntrns)", "(cv-buscntr)", nullptr, 0, FORK_RESET_SIGNALS | FORK_DEATHSIG_SIGKILL,
-                       pid_space.get(), mount_space.get(), -EBADF, user_space.get(), root.get(), &child);
+    r = namespace_fork("(cv-buscntrns)", "(cv-buscntr)", nullptr, 0,
+                       FORK_RESET_SIGNALS | FORK_DEATHSIG_SIGKILL, pid_space.get(), mount_space.get(), -EBADF,
+                       user_space.get(), root.get(), &child);
     if (r < 0)
         return log_debug_errno(r, "Failed to create namespace for (cv-buscntr): %m");
     if (r == 0) {

@@ -7,9 +7,10 @@
 #include "libcorvane/cv-bus/bus-names.h"
 #include "libcorvane/cv-id128/identifier.h"
 
-static int call_driver(cv_bus *bus, const char *member, cv_bus_error *error, cv_bus_message **ret, const char *types,
-                       const char *name) {
-    return cv_bus_call_method(bus, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME, member, error, ret, types, name);
+static int call_driver(cv_bus *bus, const char *member, cv_bus_error *error, cv_bus_message **ret,
+                       const char *types, const char *name) {
+    return cv_bus_call_method(bus, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME, member, error, ret,
+                              types, name);
 }
 
 // Asks for one number about a name.
@@ -47,8 +48,9 @@ static int validate_release_name_parameters(cv_bus **bus, const char *name) {
 }
 
 static int validate_request_name_parameters(cv_bus **bus, const char *name, uint64_t flags, uint32_t *ret) {
-    check_return(!(flags & ~(CV_BUS_NAME_ALLOW_REPLACEMENT | CV_BUS_NAME_REPLACE_EXISTING | CV_BUS_NAME_QUEUE)),
-                 -EINVAL);
+    check_return(
+        !(flags & ~(CV_BUS_NAME_ALLOW_REPLACEMENT | CV_BUS_NAME_REPLACE_EXISTING | CV_BUS_NAME_QUEUE)),
+        -EINVAL);
     TRY(validate_release_name_parameters(bus, name));
     *ret = (flags & CV_BUS_NAME_ALLOW_REPLACEMENT ? REQUEST_NAME_ALLOW_REPLACEMENT : 0) |
            (flags & CV_BUS_NAME_REPLACE_EXISTING ? REQUEST_NAME_REPLACE_EXISTING : 0) |
@@ -60,8 +62,8 @@ int cv_bus_request_name(cv_bus *bus, const char *name, uint64_t flags) {
     uint32_t broker_flags, answer;
     TRY(validate_request_name_parameters(&bus, name, flags, &broker_flags));
     OwnedMessage reply;
-    TRY(cv_bus_call_method(bus, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME, "RequestName", nullptr, Out(reply),
-                           "su", name, broker_flags));
+    TRY(cv_bus_call_method(bus, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME, "RequestName", nullptr,
+                           Out(reply), "su", name, broker_flags));
     TRY(cv_bus_message_read(reply.get(), "u", &answer));
     switch (answer) {
     case PRIMARY_OWNER:
@@ -81,7 +83,10 @@ int cv_bus_release_name(cv_bus *bus, const char *name) {
     TRY(validate_release_name_parameters(&bus, name));
     uint32_t answer;
     TRY(ask_number(bus, "ReleaseName", name, &answer));
-    return answer == RELEASED ? 0 : answer == NON_EXISTENT ? -ESRCH : answer == NOT_OWNER ? -EADDRINUSE : -EIO;
+    return answer == RELEASED       ? 0
+           : answer == NON_EXISTENT ? -ESRCH
+           : answer == NOT_OWNER    ? -EADDRINUSE
+                                    : -EIO;
 }
 
 // What an answer means to somebody who gave no handler.
@@ -143,16 +148,17 @@ int cv_bus_request_name_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *n
                               cv_bus_message_handler callback, void *userdata) {
     uint32_t broker_flags;
     TRY(validate_request_name_parameters(&bus, name, flags, &broker_flags));
-    return cv_bus_call_method_async(bus, ret_slot, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME, "RequestName",
-                                    callback ? callback : default_request_name_handler, userdata, "su", name,
-                                    broker_flags);
+    return cv_bus_call_method_async(bus, ret_slot, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
+                                    "RequestName", callback ? callback : default_request_name_handler,
+                                    userdata, "su", name, broker_flags);
 }
 
-int cv_bus_release_name_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *name, cv_bus_message_handler callback,
-                              void *userdata) {
+int cv_bus_release_name_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *name,
+                              cv_bus_message_handler callback, void *userdata) {
     TRY(validate_release_name_parameters(&bus, name));
-    return cv_bus_call_method_async(bus, ret_slot, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME, "ReleaseName",
-                                    callback ? callback : default_release_name_handler, userdata, "s", name);
+    return cv_bus_call_method_async(bus, ret_slot, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
+                                    "ReleaseName", callback ? callback : default_release_name_handler,
+                                    userdata, "s", name);
 }
 
 int cv_bus_list_names(cv_bus *bus, char ***ret_acquired, char ***ret_activatable) {
@@ -185,11 +191,11 @@ int cv_bus_list_names(cv_bus *bus, char ***ret_acquired, char ***ret_activatable
 // Facts that are read from /proc, so that the process must be known.
 constexpr uint64_t CREDS_BY_PROCESS =
     CV_BUS_CREDS_UID | CV_BUS_CREDS_SUID | CV_BUS_CREDS_FSUID | CV_BUS_CREDS_GID | CV_BUS_CREDS_EGID |
-    CV_BUS_CREDS_SGID | CV_BUS_CREDS_FSGID | CV_BUS_CREDS_SUPPLEMENTARY_GIDS | CV_BUS_CREDS_COMM | CV_BUS_CREDS_EXE |
-    CV_BUS_CREDS_CMDLINE | CV_BUS_CREDS_CGROUP | CV_BUS_CREDS_UNIT | CV_BUS_CREDS_SLICE | CV_BUS_CREDS_USER_UNIT |
-    CV_BUS_CREDS_SESSION | CV_BUS_CREDS_OWNER_UID | CV_BUS_CREDS_EFFECTIVE_CAPS | CV_BUS_CREDS_PERMITTED_CAPS |
-    CV_BUS_CREDS_INHERITABLE_CAPS | CV_BUS_CREDS_BOUNDING_CAPS | CV_BUS_CREDS_SELINUX_CONTEXT |
-    CV_BUS_CREDS_AUDIT_SESSION_ID | CV_BUS_CREDS_AUDIT_LOGIN_UID;
+    CV_BUS_CREDS_SGID | CV_BUS_CREDS_FSGID | CV_BUS_CREDS_SUPPLEMENTARY_GIDS | CV_BUS_CREDS_COMM |
+    CV_BUS_CREDS_EXE | CV_BUS_CREDS_CMDLINE | CV_BUS_CREDS_CGROUP | CV_BUS_CREDS_UNIT | CV_BUS_CREDS_SLICE |
+    CV_BUS_CREDS_USER_UNIT | CV_BUS_CREDS_SESSION | CV_BUS_CREDS_OWNER_UID | CV_BUS_CREDS_EFFECTIVE_CAPS |
+    CV_BUS_CREDS_PERMITTED_CAPS | CV_BUS_CREDS_INHERITABLE_CAPS | CV_BUS_CREDS_BOUNDING_CAPS |
+    CV_BUS_CREDS_SELINUX_CONTEXT | CV_BUS_CREDS_AUDIT_SESSION_ID | CV_BUS_CREDS_AUDIT_LOGIN_UID;
 
 struct NameQuestions {
     bool pid, uid, label;
@@ -213,8 +219,8 @@ static int take_label(cv_bus_creds *c, cv_bus_message *reply) {
     return 0;
 }
 
-static int ask_at_once(cv_bus *bus, const char *name, NameQuestions wanted, cv_bus_error *error, cv_bus_creds *c,
-                       pid_t *ret_pid) {
+static int ask_at_once(cv_bus *bus, const char *name, NameQuestions wanted, cv_bus_error *error,
+                       cv_bus_creds *c, pid_t *ret_pid) {
     OwnedMessage reply;
     TRY(call_driver(bus, "GetConnectionCredentials", error, Out(reply), "s", name));
     TRY(cv_bus_message_enter_container(reply.get(), CV_BUS_TYPE_ARRAY, "{sv}"));
@@ -239,7 +245,8 @@ static int ask_at_once(cv_bus *bus, const char *name, NameQuestions wanted, cv_b
     return 0;
 }
 
-static int ask_one_by_one(cv_bus *bus, const char *name, NameQuestions wanted, cv_bus_creds *c, pid_t *ret_pid) {
+static int ask_one_by_one(cv_bus *bus, const char *name, NameQuestions wanted, cv_bus_creds *c,
+                          pid_t *ret_pid) {
     uint32_t number;
     if (wanted.pid) {
         TRY(ask_number(bus, "GetConnectionUnixProcessID", name, &number));
@@ -383,7 +390,8 @@ int cv_bus_get_owner_creds(cv_bus *bus, uint64_t mask, cv_bus_creds **ret) {
     const bool has_label = (mask & CV_BUS_CREDS_SELINUX_CONTEXT) && bus->label;
     const bool has_groups = (mask & CV_BUS_CREDS_SUPPLEMENTARY_GIDS) && bus->n_groups != SIZE_MAX;
     const bool has_bind_name = bus->sockaddr_size_peer >= offsetof(sockaddr_un, sun_path) + 1 &&
-                               bus->sockaddr_peer.sa.sa_family == AF_UNIX && !bus->sockaddr_peer.un.sun_path[0];
+                               bus->sockaddr_peer.sa.sa_family == AF_UNIX &&
+                               !bus->sockaddr_peer.un.sun_path[0];
     if (!has_label && !has_groups && !has_bind_name && !bus->ucred_valid)
         return -ENODATA;
 

@@ -9,18 +9,18 @@
 
 #define PROPERTIES_INTERFACE "org.freedesktop.DBus.Properties"
 
-#define OPEN_CONNECTION(bus)    \
-    BUS_ARGUMENT(bus);          \
-    BUS_ORIGIN(bus);            \
-    if (!BUS_IS_OPEN(bus->state)) \
+#define OPEN_CONNECTION(bus)                                                                                 \
+    BUS_ARGUMENT(bus);                                                                                       \
+    BUS_ORIGIN(bus);                                                                                         \
+    if (!BUS_IS_OPEN(bus->state))                                                                            \
     return -ENOTCONN
 
 // Collects the arguments of a variadic function for the form that does the work.
-#define FORWARD(last, call)           \
-    va_list arguments;                \
-    va_start(arguments, last);        \
-    const int r = call;               \
-    va_end(arguments);                \
+#define FORWARD(last, call)                                                                                  \
+    va_list arguments;                                                                                       \
+    va_start(arguments, last);                                                                               \
+    const int r = call;                                                                                      \
+    va_end(arguments);                                                                                       \
     return r
 
 static int append_values(cv_bus_message *m, const char *types, va_list arguments) {
@@ -53,13 +53,13 @@ int cv_bus_emit_signal_to(cv_bus *bus, const char *destination, const char *path
     FORWARD(types, cv_bus_emit_signal_tov(bus, destination, path, interface, member, types, arguments));
 }
 
-int cv_bus_emit_signalv(cv_bus *bus, const char *path, const char *interface, const char *member, const char *types,
-                        va_list arguments) {
+int cv_bus_emit_signalv(cv_bus *bus, const char *path, const char *interface, const char *member,
+                        const char *types, va_list arguments) {
     return cv_bus_emit_signal_tov(bus, nullptr, path, interface, member, types, arguments);
 }
 
-int cv_bus_emit_signal(cv_bus *bus, const char *path, const char *interface, const char *member, const char *types,
-                       ...) {
+int cv_bus_emit_signal(cv_bus *bus, const char *path, const char *interface, const char *member,
+                       const char *types, ...) {
     FORWARD(types, cv_bus_emit_signalv(bus, path, interface, member, types, arguments));
 }
 
@@ -78,13 +78,13 @@ int cv_bus_call_method_asyncv(cv_bus *bus, cv_bus_slot **ret_slot, const char *d
 int cv_bus_call_method_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *destination, const char *path,
                              const char *interface, const char *member, cv_bus_message_handler callback,
                              void *userdata, const char *types, ...) {
-    FORWARD(types, cv_bus_call_method_asyncv(bus, ret_slot, destination, path, interface, member, callback, userdata,
-                                             types, arguments));
+    FORWARD(types, cv_bus_call_method_asyncv(bus, ret_slot, destination, path, interface, member, callback,
+                                             userdata, types, arguments));
 }
 
 int cv_bus_call_methodv(cv_bus *bus, const char *destination, const char *path, const char *interface,
-                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *types,
-                        va_list arguments) {
+                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply,
+                        const char *types, va_list arguments) {
     OwnedMessage m;
     const int r = [&]() -> int {
         OPEN_CONNECTION(bus);
@@ -95,8 +95,10 @@ int cv_bus_call_methodv(cv_bus *bus, const char *destination, const char *path, 
 }
 
 int cv_bus_call_method(cv_bus *bus, const char *destination, const char *path, const char *interface,
-                       const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *types, ...) {
-    FORWARD(types, cv_bus_call_methodv(bus, destination, path, interface, member, error, ret_reply, types, arguments));
+                       const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *types,
+                       ...) {
+    FORWARD(types, cv_bus_call_methodv(bus, destination, path, interface, member, error, ret_reply, types,
+                                       arguments));
 }
 
 // ---- Replies ----
@@ -113,8 +115,8 @@ static int check_call(cv_bus_message *call) {
     return bus_message_expects_reply(call);
 }
 
-#define CALL_WITH_REPLY(call)          \
-    if (const int r = check_call(call); r <= 0) \
+#define CALL_WITH_REPLY(call)                                                                                \
+    if (const int r = check_call(call); r <= 0)                                                              \
     return r
 
 int cv_bus_reply_method_returnv(cv_bus_message *call, const char *types, va_list arguments) {
@@ -149,7 +151,8 @@ int cv_bus_reply_method_errno(cv_bus_message *call, int error, const cv_bus_erro
     return cv_bus_reply_method_error(call, &made);
 }
 
-int cv_bus_reply_method_errorfv(cv_bus_message *call, const char *name, const char *format, va_list arguments) {
+int cv_bus_reply_method_errorfv(cv_bus_message *call, const char *name, const char *format,
+                                va_list arguments) {
     CALL_WITH_REPLY(call);
     BusError error;
     (void) cv_bus_error_setfv(&error, name, format, arguments);
@@ -183,7 +186,8 @@ static int check_property(cv_bus **bus, const char *interface, const char *membe
 }
 
 static int ask_property(cv_bus *bus, const char *destination, const char *path, const char *interface,
-                        const char *member, bool arguments_are_valid, cv_bus_error *error, OwnedMessage *ret) {
+                        const char *member, bool arguments_are_valid, cv_bus_error *error,
+                        OwnedMessage *ret) {
     const int r = check_property(&bus, interface, member, arguments_are_valid);
     if (r < 0)
         return note_error(error, r);
@@ -192,10 +196,11 @@ static int ask_property(cv_bus *bus, const char *destination, const char *path, 
 }
 
 int cv_bus_get_property(cv_bus *bus, const char *destination, const char *path, const char *interface,
-                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *type) {
+                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply,
+                        const char *type) {
     OwnedMessage reply;
-    TRY(ask_property(bus, destination, path, interface, member, ret_reply && signature_is_single(type, false), error,
-                     &reply));
+    TRY(ask_property(bus, destination, path, interface, member, ret_reply && signature_is_single(type, false),
+                     error, &reply));
     const int r = cv_bus_message_enter_container(reply.get(), CV_BUS_TYPE_VARIANT, type);
     if (r < 0)
         return note_error(error, r);
@@ -206,7 +211,8 @@ int cv_bus_get_property(cv_bus *bus, const char *destination, const char *path, 
 int cv_bus_get_property_trivial(cv_bus *bus, const char *destination, const char *path, const char *interface,
                                 const char *member, cv_bus_error *error, char type, void *ret) {
     OwnedMessage reply;
-    TRY(ask_property(bus, destination, path, interface, member, bus_type_is_trivial(type) && ret, error, &reply));
+    TRY(ask_property(bus, destination, path, interface, member, bus_type_is_trivial(type) && ret, error,
+                     &reply));
     const char contents[] = {type, 0};
     int r = cv_bus_message_enter_container(reply.get(), CV_BUS_TYPE_VARIANT, contents);
     if (r >= 0)
@@ -273,14 +279,15 @@ static int make_signal_match(cv_bus **bus, const char *sender, const char *path,
     auto prefix = [](const char *value, const char *text) { return value ? text : ""; };
     auto end = [](const char *value) { return value ? "'" : ""; };
     *ret = TRY_NEW(strjoin("type='signal'", prefix(sender, ",sender='"), or_empty(sender), end(sender),
-                           prefix(path, ",path='"), or_empty(path), end(path), prefix(interface, ",interface='"),
-                           or_empty(interface), end(interface), prefix(member, ",member='"), or_empty(member),
-                           end(member)));
+                           prefix(path, ",path='"), or_empty(path), end(path),
+                           prefix(interface, ",interface='"), or_empty(interface), end(interface),
+                           prefix(member, ",member='"), or_empty(member), end(member)));
     return 0;
 }
 
 int cv_bus_match_signal(cv_bus *bus, cv_bus_slot **ret_slot, const char *sender, const char *path,
-                        const char *interface, const char *member, cv_bus_message_handler callback, void *userdata) {
+                        const char *interface, const char *member, cv_bus_message_handler callback,
+                        void *userdata) {
     OwnedString match;
     TRY(make_signal_match(&bus, sender, path, interface, member, &match));
     return cv_bus_add_match(bus, ret_slot, match.get(), callback, userdata);

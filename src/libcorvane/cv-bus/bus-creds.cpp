@@ -22,14 +22,14 @@
 #include <unistd.h>
 
 constexpr uint64_t CREDS_FROM_CGROUP = CV_BUS_CREDS_CGROUP | CV_BUS_CREDS_UNIT | CV_BUS_CREDS_SLICE |
-                                       CV_BUS_CREDS_USER_UNIT | CV_BUS_CREDS_USER_SLICE | CV_BUS_CREDS_SESSION |
-                                       CV_BUS_CREDS_OWNER_UID;
+                                       CV_BUS_CREDS_USER_UNIT | CV_BUS_CREDS_USER_SLICE |
+                                       CV_BUS_CREDS_SESSION | CV_BUS_CREDS_OWNER_UID;
 constexpr uint64_t CREDS_CAPABILITIES = CV_BUS_CREDS_EFFECTIVE_CAPS | CV_BUS_CREDS_PERMITTED_CAPS |
                                         CV_BUS_CREDS_INHERITABLE_CAPS | CV_BUS_CREDS_BOUNDING_CAPS;
 constexpr uint64_t CREDS_UIDS = CV_BUS_CREDS_UID | CV_BUS_CREDS_EUID | CV_BUS_CREDS_SUID | CV_BUS_CREDS_FSUID;
 constexpr uint64_t CREDS_GIDS = CV_BUS_CREDS_GID | CV_BUS_CREDS_EGID | CV_BUS_CREDS_SGID | CV_BUS_CREDS_FSGID;
-constexpr uint64_t CREDS_FROM_STATUS = CV_BUS_CREDS_PPID | CREDS_UIDS | CREDS_GIDS |
-                                       CV_BUS_CREDS_SUPPLEMENTARY_GIDS | CREDS_CAPABILITIES;
+constexpr uint64_t CREDS_FROM_STATUS =
+    CV_BUS_CREDS_PPID | CREDS_UIDS | CREDS_GIDS | CV_BUS_CREDS_SUPPLEMENTARY_GIDS | CREDS_CAPABILITIES;
 constexpr uint64_t CREDS_NOT_FROM_PROC = CV_BUS_CREDS_PID | CV_BUS_CREDS_TID | CV_BUS_CREDS_UNIQUE_NAME |
                                          CV_BUS_CREDS_WELL_KNOWN_NAMES | CV_BUS_CREDS_DESCRIPTION |
                                          CV_BUS_CREDS_AUGMENT;
@@ -94,10 +94,10 @@ cv_bus_creds *cv_bus_creds_unref(cv_bus_creds *c) {
 uint64_t cv_bus_creds_get_mask(const cv_bus_creds *c) { return c ? c->mask : 0; }
 uint64_t cv_bus_creds_get_augmented_mask(const cv_bus_creds *c) { return c ? c->augmented : 0; }
 
-#define KNOWN(c, ret, bit)          \
-    check_return(c, -EINVAL);       \
-    check_return(ret, -EINVAL);     \
-    if (!(c->mask & (bit)))         \
+#define KNOWN(c, ret, bit)                                                                                   \
+    check_return(c, -EINVAL);                                                                                \
+    check_return(ret, -EINVAL);                                                                              \
+    if (!(c->mask & (bit)))                                                                                  \
     return -ENODATA
 
 template <typename Value>
@@ -107,8 +107,10 @@ static int get_field(cv_bus_creds *c, uint64_t bit, Value cv_bus_creds::*field, 
     return 0;
 }
 
-#define FIELD_GETTER(name, Type, BIT) \
-    int cv_bus_creds_get_##name(cv_bus_creds *c, Type *ret) { return get_field(c, BIT, &cv_bus_creds::name, ret); }
+#define FIELD_GETTER(name, Type, BIT)                                                                        \
+    int cv_bus_creds_get_##name(cv_bus_creds *c, Type *ret) {                                                \
+        return get_field(c, BIT, &cv_bus_creds::name, ret);                                                  \
+    }
 FIELD_GETTER(pid, pid_t, CV_BUS_CREDS_PID)
 FIELD_GETTER(tid, pid_t, CV_BUS_CREDS_TID)
 FIELD_GETTER(uid, uid_t, CV_BUS_CREDS_UID)
@@ -192,7 +194,8 @@ int cv_bus_creds_get_slice(cv_bus_creds *c, const char **ret) {
     return get_from_cgroup(c, CV_BUS_CREDS_SLICE, &cv_bus_creds::slice, cg_path_get_slice, ret);
 }
 int cv_bus_creds_get_user_slice(cv_bus_creds *c, const char **ret) {
-    return get_from_cgroup(c, CV_BUS_CREDS_USER_SLICE, &cv_bus_creds::user_slice, cg_path_get_user_slice, ret);
+    return get_from_cgroup(c, CV_BUS_CREDS_USER_SLICE, &cv_bus_creds::user_slice, cg_path_get_user_slice,
+                           ret);
 }
 int cv_bus_creds_get_session(cv_bus_creds *c, const char **ret) {
     return get_from_cgroup(c, CV_BUS_CREDS_SESSION, &cv_bus_creds::session, cg_path_get_session, ret);
@@ -225,7 +228,9 @@ int cv_bus_creds_get_well_known_names(cv_bus_creds *c, char ***ret) {
     static char driver[] = BUS_DRIVER_NAME, local[] = BUS_LOCAL_NAME;
     static char *driver_names[] = {driver, nullptr}, *local_names[] = {local, nullptr};
     KNOWN(c, ret, CV_BUS_CREDS_WELL_KNOWN_NAMES);
-    *ret = c->well_known_names_driver ? driver_names : c->well_known_names_local ? local_names : c->well_known_names;
+    *ret = c->well_known_names_driver  ? driver_names
+           : c->well_known_names_local ? local_names
+                                       : c->well_known_names;
     return 0;
 }
 
@@ -304,7 +309,8 @@ static int parse_gids(cv_bus_creds *c, const char *text) {
 }
 
 // Four ids in a row; those that are wanted go to their fields.
-static int parse_ids(cv_bus_creds *c, uint64_t missing, uint64_t first_bit, const char *text, uint32_t *const fields[4]) {
+static int parse_ids(cv_bus_creds *c, uint64_t missing, uint64_t first_bit, const char *text,
+                     uint32_t *const fields[4]) {
     unsigned long ids[4];
     if (sscanf(text, "%lu %lu %lu %lu", &ids[0], &ids[1], &ids[2], &ids[3]) != 4)
         return -EIO;
@@ -317,7 +323,9 @@ static int parse_ids(cv_bus_creds *c, uint64_t missing, uint64_t first_bit, cons
 }
 
 static int parse_status_line(cv_bus_creds *c, uint64_t missing, const char *line) {
-    auto value = [&](uint64_t wanted, const char *key) { return missing & wanted ? startswith(line, key) : nullptr; };
+    auto value = [&](uint64_t wanted, const char *key) {
+        return missing & wanted ? startswith(line, key) : nullptr;
+    };
     if (const char *text = value(CV_BUS_CREDS_PPID, "PPid:")) {
         text = skip_whitespace(text);
         if (streq(text, "0"))
@@ -507,9 +515,10 @@ int bus_creds_extend_by_pid(cv_bus_creds *c, uint64_t mask, cv_bus_creds **ret) 
     copy->augmented = taken & c->augmented;
 
     // Plain numbers count only where their bit is set, so all of them can be copied.
-    for (const auto field : {&cv_bus_creds::uid, &cv_bus_creds::euid, &cv_bus_creds::suid, &cv_bus_creds::fsuid,
-                             &cv_bus_creds::gid, &cv_bus_creds::egid, &cv_bus_creds::sgid, &cv_bus_creds::fsgid,
-                             &cv_bus_creds::audit_session_id, &cv_bus_creds::audit_login_uid})
+    for (const auto field :
+         {&cv_bus_creds::uid, &cv_bus_creds::euid, &cv_bus_creds::suid, &cv_bus_creds::fsuid,
+          &cv_bus_creds::gid, &cv_bus_creds::egid, &cv_bus_creds::sgid, &cv_bus_creds::fsgid,
+          &cv_bus_creds::audit_session_id, &cv_bus_creds::audit_login_uid})
         copy.get()->*field = c->*field;
     copy->pid = c->pid;
     copy->tid = c->tid;

@@ -1,6 +1,6 @@
 #pragma once
-// Who is at the other end. Every fact may be missing; those read from /proc are marked as augmented, since the process
-// may have been replaced meanwhile: no decision about access rests on them.
+// Who is at the other end. Every fact may be missing; those read from /proc are marked as augmented, since
+// the process may have been replaced meanwhile: no decision about access rests on them.
 #include "fundamental/api.h"
 #include "fundamental/ownership.h"
 

@@ -62,9 +62,9 @@ static void dump_header(cv_bus_message *m, FILE *f) {
                              : type == CV_BUS_MESSAGE_METHOD_RETURN ? colors.green
                              : type != CV_BUS_MESSAGE_SIGNAL        ? colors.on
                                                                     : "";
-    fprintf(f, "%s%s%s Type=%s%s%s  Endian=%c  Flags=%u  Version=%u", type_color, special_glyph(GLYPH_POINTER),
-            colors.off, colors.on, type_name ? type_name : "(unknown)", colors.off, m->header->endian,
-            m->header->flags, m->header->version);
+    fprintf(f, "%s%s%s Type=%s%s%s  Endian=%c  Flags=%u  Version=%u", type_color,
+            special_glyph(GLYPH_POINTER), colors.off, colors.on, type_name ? type_name : "(unknown)",
+            colors.off, m->header->endian, m->header->flags, m->header->version);
     const uint64_t cookie = bus_message_cookie(m);
     if (cookie == BUS_SYNTHETIC_COOKIE)
         fputs(" Cookie=-1", f);
@@ -73,8 +73,8 @@ static void dump_header(cv_bus_message *m, FILE *f) {
     if (m->reply_cookie)
         fprintf(f, "  ReplyCookie=%" PRIu64, m->reply_cookie);
     char stamp[FORMAT_TIMESTAMP_MAX];
-    const char *time = format_timestamp_style(stamp, sizeof stamp, m->realtime ? m->realtime : now(CLOCK_REALTIME),
-                                              TIMESTAMP_US_UTC);
+    const char *time = format_timestamp_style(
+        stamp, sizeof stamp, m->realtime ? m->realtime : now(CLOCK_REALTIME), TIMESTAMP_US_UTC);
     fprintf(f, "  Timestamp=\"%s\"\n", or_none(time));
 
     bool any = false;
@@ -92,8 +92,8 @@ static void dump_header(cv_bus_message *m, FILE *f) {
     if (any)
         fputs("\n", f);
     if (cv_bus_error_is_set(&m->error))
-        fprintf(f, "  ErrorName=%s%s%s  ErrorMessage=%s\"%s\"%s\n", colors.red, or_none(m->error.name), colors.off,
-                colors.red, or_none(DisplayText(f, m->error.message).get()), colors.off);
+        fprintf(f, "  ErrorName=%s%s%s  ErrorMessage=%s\"%s\"%s\n", colors.red, or_none(m->error.name),
+                colors.off, colors.red, or_none(DisplayText(f, m->error.message).get()), colors.off);
     any = false;
     auto number = [&](const char *key, uint64_t value) {
         if (value) {
@@ -260,8 +260,8 @@ static void dump_capabilities(cv_bus_creds *c, FILE *f, const char *name, bool t
 class CredsWriter {
 public:
     CredsWriter(cv_bus_creds *c, FILE *f, bool terse)
-        : c_(c), f_(f), prefix_(terse ? "  " : ""), on_(terse ? "" : colors_.on), off_(terse ? "" : colors_.off),
-          end_(terse ? "" : "\n"), terse_(terse) {}
+        : c_(c), f_(f), prefix_(terse ? "  " : ""), on_(terse ? "" : colors_.on),
+          off_(terse ? "" : colors_.off), end_(terse ? "" : "\n"), terse_(terse) {}
 
     void text(const char *key, const char *value) {
         fprintf(f_, "%s%s=%s%s%s%s", prefix_, key, on_, or_none(DisplayText(f_, value).get()), off_, end_);
@@ -427,7 +427,8 @@ int bus_pcap_header(size_t snaplen, const char *os, const char *app, FILE *f) {
         pcapng_putopt(f, OPTION_APPLICATION, app, strlen(app));
     pcapng_putopt(f, OPTION_END, "", 0);
     put(f, size);
-    put(f, INTERFACE_BLOCK, uint32_t(20), LINK_TYPE_DBUS, uint16_t(0), static_cast<uint32_t>(snaplen), uint32_t(20));
+    put(f, INTERFACE_BLOCK, uint32_t(20), LINK_TYPE_DBUS, uint16_t(0), static_cast<uint32_t>(snaplen),
+        uint32_t(20));
     return fflush_and_check(f);
 }
 

@@ -41,7 +41,8 @@ int bus_error_name_to_errno(const char *name) {
         for (const cv_bus_error_map *entry = *map; entry->code != MAP_END; ++entry)
             if (streq(entry->name, name))
                 return found_code(entry);
-    for (const cv_bus_error_map *entry = __start_CORVANE_BUS_ERROR_MAP; entry < __stop_CORVANE_BUS_ERROR_MAP; ++entry)
+    for (const cv_bus_error_map *entry = __start_CORVANE_BUS_ERROR_MAP; entry < __stop_CORVANE_BUS_ERROR_MAP;
+         ++entry)
         if (entry->code != MAP_END && streq(entry->name, name))
             return found_code(entry);
     return EIO;

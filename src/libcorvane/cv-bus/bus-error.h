@@ -16,12 +16,15 @@ struct cv_bus_error_map {
     const char *name;
     int code;
 };
-#define CV_BUS_ERROR_MAP_END {nullptr, -120}
+#define CV_BUS_ERROR_MAP_END                                                                                 \
+    { nullptr, -120 }
 
 // Puts a map among those that the library knows from the start:
-//     CV_BUS_ERROR_MAP_SECTION cv_bus_error_map my_errors[] = {{"org.example.NoSuchThing", ENOENT}, CV_BUS_ERROR_MAP_END};
+//     CV_BUS_ERROR_MAP_SECTION cv_bus_error_map my_errors[] = {{"org.example.NoSuchThing", ENOENT},
+//     CV_BUS_ERROR_MAP_END};
 #if __has_attribute(retain)
-#define CV_BUS_ERROR_MAP_SECTION [[gnu::section("CORVANE_BUS_ERROR_MAP"), gnu::used, gnu::retain, gnu::aligned(8)]]
+#define CV_BUS_ERROR_MAP_SECTION                                                                             \
+    [[gnu::section("CORVANE_BUS_ERROR_MAP"), gnu::used, gnu::retain, gnu::aligned(8)]]
 #else
 #define CV_BUS_ERROR_MAP_SECTION [[gnu::section("CORVANE_BUS_ERROR_MAP"), gnu::used, gnu::aligned(8)]]
 #endif
@@ -48,7 +51,8 @@ extern cv_bus_error_map bus_common_errors[], bus_standard_errors[];
 // These fill an unset error and return the negative errno value that it stands for. Without an error to fill
 // they only return it; without a name, or for errno 0, they return 0.
 int cv_bus_error_set(cv_bus_error *e, const char *name, const char *message);
-int cv_bus_error_setf(cv_bus_error *e, const char *name, const char *format, ...) __attribute__((format(printf, 3, 4)));
+int cv_bus_error_setf(cv_bus_error *e, const char *name, const char *format, ...)
+    __attribute__((format(printf, 3, 4)));
 int cv_bus_error_setfv(cv_bus_error *e, const char *name, const char *format, va_list arguments)
     __attribute__((format(printf, 3, 0)));
 int cv_bus_error_set_const(cv_bus_error *e, const char *name, const char *message);

@@ -6,8 +6,10 @@
 static int arm_sources(cv_bus *bus) {
     const int events = TRY(cv_bus_get_events(bus));
     if (bus->output_io_event_source) {
-        TRY(cv_event_source_set_io_events(bus->input_io_event_source, static_cast<uint32_t>(events & POLLIN)));
-        TRY(cv_event_source_set_io_events(bus->output_io_event_source, static_cast<uint32_t>(events & POLLOUT)));
+        TRY(cv_event_source_set_io_events(bus->input_io_event_source,
+                                          static_cast<uint32_t>(events & POLLIN)));
+        TRY(cv_event_source_set_io_events(bus->output_io_event_source,
+                                          static_cast<uint32_t>(events & POLLOUT)));
     } else
         TRY(cv_event_source_set_io_events(bus->input_io_event_source, static_cast<uint32_t>(events)));
 
@@ -56,7 +58,8 @@ static int quit_callback(cv_event_source *, void *userdata) {
 }
 
 // Makes the source, or points an existing one at the new descriptor.
-static int attach_io(cv_bus *bus, cv_event_source **source, int fd, uint32_t events, const char *description) {
+static int attach_io(cv_bus *bus, cv_event_source **source, int fd, uint32_t events,
+                     const char *description) {
     if (*source)
         return cv_event_source_set_io_fd(*source, fd);
     TRY(cv_event_add_io(bus->event, source, fd, events, io_callback, bus));
@@ -112,8 +115,9 @@ int cv_bus_detach_event(cv_bus *bus) {
     BUS_ARGUMENT(bus);
     if (!bus->event)
         return 0;
-    for (cv_event_source **source : {&bus->input_io_event_source, &bus->output_io_event_source,
-                                     &bus->inotify_event_source, &bus->time_event_source, &bus->quit_event_source})
+    for (cv_event_source **source :
+         {&bus->input_io_event_source, &bus->output_io_event_source, &bus->inotify_event_source,
+          &bus->time_event_source, &bus->quit_event_source})
         *source = cv_event_source_disable_unref(*source);
     bus->event = cv_event_unref(bus->event);
     return 1;

@@ -5,8 +5,8 @@
 #include "libcorvane/cv-bus/bus-signature.h"
 #include "libcorvane/cv-bus/bus-slot.h"
 
-#define DOCUMENT_TYPE \
-    "<!DOCTYPE node PUBLIC \"-//freedesktop//DTD D-BUS Object Introspection 1.0//EN\"\n" \
+#define DOCUMENT_TYPE                                                                                        \
+    "<!DOCTYPE node PUBLIC \"-//freedesktop//DTD D-BUS Object Introspection 1.0//EN\"\n"                     \
     "\"https://www.freedesktop.org/standards/dbus/1.0/introspect.dtd\">\n"
 
 int introspect_begin(BusIntrospect *i, bool trusted) {
@@ -74,7 +74,8 @@ int introspect_write_default_interfaces(BusIntrospect *i, bool object_manager) {
     if (object_manager)
         fputs(" <interface name=\"org.freedesktop.DBus.ObjectManager\">\n"
               "  <method name=\"GetManagedObjects\">\n"
-              "   <arg type=\"a{oa{sa{sv}}}\" name=\"object_paths_interfaces_and_properties\" direction=\"out\"/>\n"
+              "   <arg type=\"a{oa{sa{sv}}}\" name=\"object_paths_interfaces_and_properties\" "
+              "direction=\"out\"/>\n"
               "  </method>\n"
               "  <signal name=\"InterfacesAdded\">\n"
               "   <arg type=\"o\" name=\"object_path\"/>\n"
@@ -179,8 +180,8 @@ int introspect_finish(BusIntrospect *i, char **ret) {
     return memstream_finalize(&i->m, ret, nullptr);
 }
 
-int introspect_path(cv_bus *bus, const char *path, BusNode *node, bool require_fallback, bool ignore_nodes_modified,
-                    bool *ret_found_object, char **ret, cv_bus_error *error) {
+int introspect_path(cv_bus *bus, const char *path, BusNode *node, bool require_fallback,
+                    bool ignore_nodes_modified, bool *ret_found_object, char **ret, cv_bus_error *error) {
     node = node ? node : hashmap_get<BusNode>(bus->nodes, path);
     if (!node)
         return -ENOENT;

@@ -12,7 +12,8 @@ static int new_match_call(cv_bus *bus, const char *member, const char *match, cv
     if (bus->is_monitor)
         rule = TRY_NEW(monitoring_rule(match));
     OwnedMessage m;
-    TRY(cv_bus_message_new_method_call(bus, Out(m), BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME, member));
+    TRY(cv_bus_message_new_method_call(bus, Out(m), BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
+                                       member));
     TRY(cv_bus_message_append(m.get(), "s", rule ? rule.get() : match));
     *ret = m.release();
     return 0;
@@ -74,8 +75,8 @@ static int add_match_callback(cv_bus_message *reply, void *userdata, cv_bus_erro
 }
 
 int bus_add_match_full(cv_bus *bus, cv_bus_slot **ret_slot, bool asynchronous, const char *match,
-                       cv_bus_message_handler callback, cv_bus_message_handler install_callback, void *userdata,
-                       uint64_t timeout_usec) {
+                       cv_bus_message_handler callback, cv_bus_message_handler install_callback,
+                       void *userdata, uint64_t timeout_usec) {
     BUS_ARGUMENT(bus);
     check_return(match, -EINVAL);
     BUS_ORIGIN(bus);
@@ -84,7 +85,8 @@ int bus_add_match_full(cv_bus *bus, cv_bus_slot **ret_slot, bool asynchronous, c
     TRY(bus_match_parse(match, &components, &n));
     const OnExit free_components([&] { bus_match_parse_free(components, n); });
 
-    cv_bus_slot *slot = bus_slot_allocate(bus, !ret_slot, BUS_MATCH_CALLBACK, sizeof(BusMatchCallback), userdata);
+    cv_bus_slot *slot =
+        bus_slot_allocate(bus, !ret_slot, BUS_MATCH_CALLBACK, sizeof(BusMatchCallback), userdata);
     if (!slot)
         return -ENOMEM;
     OwnedSlot owner(slot);
@@ -130,7 +132,8 @@ int cv_bus_add_match(cv_bus *bus, cv_bus_slot **ret_slot, const char *match, cv_
     return bus_add_match_full(bus, ret_slot, false, match, callback, nullptr, userdata, 0);
 }
 
-int cv_bus_add_match_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *match, cv_bus_message_handler callback,
-                           cv_bus_message_handler install_callback, void *userdata) {
+int cv_bus_add_match_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *match,
+                           cv_bus_message_handler callback, cv_bus_message_handler install_callback,
+                           void *userdata) {
     return bus_add_match_full(bus, ret_slot, true, match, callback, install_callback, userdata, 0);
 }

@@ -13,16 +13,11 @@ struct MatchKey {
     int type;
 };
 static constexpr MatchKey match_keys[] = {
-    {"root", BUS_MATCH_ROOT},
-    {"value", BUS_MATCH_VALUE},
-    {"leaf", BUS_MATCH_LEAF},
-    {"sender", BUS_MATCH_SENDER},
-    {"type", BUS_MATCH_MESSAGE_TYPE},
-    {"destination", BUS_MATCH_DESTINATION},
-    {"interface", BUS_MATCH_INTERFACE},
-    {"member", BUS_MATCH_MEMBER},
-    {"path", BUS_MATCH_PATH},
-    {"path_namespace", BUS_MATCH_PATH_NAMESPACE},
+    {"root", BUS_MATCH_ROOT},           {"value", BUS_MATCH_VALUE},
+    {"leaf", BUS_MATCH_LEAF},           {"sender", BUS_MATCH_SENDER},
+    {"type", BUS_MATCH_MESSAGE_TYPE},   {"destination", BUS_MATCH_DESTINATION},
+    {"interface", BUS_MATCH_INTERFACE}, {"member", BUS_MATCH_MEMBER},
+    {"path", BUS_MATCH_PATH},           {"path_namespace", BUS_MATCH_PATH_NAMESPACE},
 };
 // What can follow "arg" and a number.
 static constexpr MatchKey argument_keys[] = {
@@ -119,8 +114,8 @@ int bus_match_parse(const char *match, BusMatchComponent **ret, unsigned *ret_n)
         const char *equals = strchr(at, '=');
         if (!equals)
             return -EINVAL;
-        BusMatchComponent component{TRY(bus_match_node_type_from_string(at, static_cast<size_t>(equals - at))), 0,
-                                    nullptr};
+        BusMatchComponent component{
+            TRY(bus_match_node_type_from_string(at, static_cast<size_t>(equals - at))), 0, nullptr};
         at = equals + 1;
         TRY(parse_value(&at, &component.value_str));
         if (!greedy_append(rule.components, rule.n, component)) {
@@ -168,8 +163,8 @@ char *bus_match_to_string(const BusMatchComponent *components, unsigned n) {
         const BusMatchComponent &c = components[i];
         char buffer[32];
         const char *value = c.value_str ? c.value_str : bus_message_type_to_string(c.value_u8);
-        for (const char *piece : {i ? "," : "", bus_match_node_type_to_string(c.type, buffer, sizeof buffer), "='",
-                                  or_empty(value), "'"})
+        for (const char *piece : {i ? "," : "", bus_match_node_type_to_string(c.type, buffer, sizeof buffer),
+                                  "='", or_empty(value), "'"})
             if (text.add(piece) < 0)
                 return nullptr;
     }
@@ -204,7 +199,8 @@ static void free_node(BusMatchNode *node) {
         BusMatchNode *parent = node->parent;
         const bool in_table = node->type == BUS_MATCH_VALUE && is_hashed(parent->type);
         if (in_table)
-            hashmap_remove(parent->compare.children, value_key(parent->type, node->value.u8, node->value.str));
+            hashmap_remove(parent->compare.children,
+                           value_key(parent->type, node->value.u8, node->value.str));
         else
             list_remove<&BusMatchNode::siblings>(parent->child, node);
     }
@@ -316,7 +312,8 @@ int bus_match_remove(BusMatchNode *, BusMatchCallback *callback) {
 
 // ---- Running a message ----
 
-// A value of the rule against the text in the message; both forms of names of senders need the message itself.
+// A value of the rule against the text in the message; both forms of names of senders need the message
+// itself.
 static bool sender_matches(const char *rule, cv_bus_message *m) {
     if (streq(rule, m->sender))
         return true;
@@ -361,11 +358,12 @@ static bool is_modified(const cv_bus *bus) { return bus && bus->match_callbacks_
 
 static int run_compare(cv_bus *bus, BusMatchNode *node, cv_bus_message *m) {
     if (node->type == BUS_MATCH_MESSAGE_TYPE)
-        return bus_match_run(bus, hashmap_get<BusMatchNode>(node->compare.children, number_pointer(m->header->type)),
-                             m);
+        return bus_match_run(
+            bus, hashmap_get<BusMatchNode>(node->compare.children, number_pointer(m->header->type)), m);
     if (node->type >= BUS_MATCH_ARG_HAS) {
         OwnedStrings elements;
-        if (bus_message_get_arg_strv(m, static_cast<unsigned>(node->type - BUS_MATCH_ARG_HAS), Out(elements)) <= 0)
+        if (bus_message_get_arg_strv(m, static_cast<unsigned>(node->type - BUS_MATCH_ARG_HAS),
+                                     Out(elements)) <= 0)
             return 0;
         for (const char *element : each_string(elements)) {
             const int r = bus_match_run(bus, hashmap_get<BusMatchNode>(node->compare.children, element), m);
@@ -390,7 +388,8 @@ static int run_leaf(cv_bus *bus, BusMatchNode *leaf, cv_bus_message *m) {
     BusMatchCallback *match = leaf->callback;
     if (bus) {
         // Not yet installed, read before it was, or run for this message already.
-        if (match->install_slot || m->read_counter <= match->after || match->last_iteration == bus->iteration_counter)
+        if (match->install_slot || m->read_counter <= match->after ||
+            match->last_iteration == bus->iteration_counter)
             return 0;
         match->last_iteration = bus->iteration_counter;
     }

@@ -1,6 +1,6 @@
 #pragma once
-// Match rules, such as type='signal',member='NameOwnerChanged', and the tree of them that each message runs through:
-// rules that begin alike share its branches, and exact values are found by hash.
+// Match rules, such as type='signal',member='NameOwnerChanged', and the tree of them that each message runs
+// through: rules that begin alike share its branches, and exact values are found by hash.
 #include "basic/containers/hash-containers.h"
 #include "basic/containers/linked-list.h"
 #include "libcorvane/cv-bus/cv-bus.h"
@@ -26,7 +26,9 @@ enum BusMatchNodeType : int {
 };
 static_assert(_BUS_MATCH_NODE_TYPE_MAX == 266);
 
-constexpr bool BUS_MATCH_IS_COMPARE(int type) { return type >= BUS_MATCH_SENDER && type < _BUS_MATCH_NODE_TYPE_MAX; }
+constexpr bool BUS_MATCH_IS_COMPARE(int type) {
+    return type >= BUS_MATCH_SENDER && type < _BUS_MATCH_NODE_TYPE_MAX;
+}
 
 // What a rule can match at most.
 enum BusMatchScope {
@@ -85,8 +87,8 @@ const char *bus_match_node_type_to_string(int type, char *buffer, size_t size);
 int bus_match_node_type_from_string(const char *key, size_t length);
 
 int bus_add_match_full(cv_bus *bus, cv_bus_slot **ret_slot, bool asynchronous, const char *match,
-                       cv_bus_message_handler callback, cv_bus_message_handler install_callback, void *userdata,
-                       uint64_t timeout_usec);
+                       cv_bus_message_handler callback, cv_bus_message_handler install_callback,
+                       void *userdata, uint64_t timeout_usec);
 int bus_add_match_internal(cv_bus *bus, const char *match, uint64_t timeout_usec, uint64_t *ret_counter);
 int bus_add_match_internal_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *match,
                                  cv_bus_message_handler callback, void *userdata, uint64_t timeout_usec);

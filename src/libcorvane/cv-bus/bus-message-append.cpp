@@ -6,9 +6,9 @@
 #include "libcorvane/cv-bus/bus-names.h"
 #include "libcorvane/cv-bus/type-walk.h"
 
-#define OPEN_MESSAGE(m)               \
-    check_return(m, -EINVAL);         \
-    check_return(!m->sealed, -EPERM); \
+#define OPEN_MESSAGE(m)                                                                                      \
+    check_return(m, -EINVAL);                                                                                \
+    check_return(!m->sealed, -EPERM);                                                                        \
     check_return(!m->poisoned, -ESTALE)
 
 static int out_of_memory(cv_bus_message *m) {
@@ -168,7 +168,8 @@ static int open_array(cv_bus_message *m, BusMessageContainer *enclosing, const c
         return -ENOMEM;
     // The padding before the first element doesn't count. It may move the part that holds the length.
     BusBodyPart *part = m->body_end;
-    const size_t offset = static_cast<size_t>(reinterpret_cast<char *>(size) - static_cast<char *>(part->data));
+    const size_t offset =
+        static_cast<size_t>(reinterpret_cast<char *>(size) - static_cast<char *>(part->data));
     if (!message_extend_body(m, alignment, 0))
         return -ENOMEM;
     size = reinterpret_cast<uint32_t *>(static_cast<char *>(part->data) + offset);
@@ -487,7 +488,8 @@ static int append_file_range(cv_bus_message *m, FileRange *range) {
     return 0;
 }
 
-int cv_bus_message_append_array_memfd(cv_bus_message *m, char type, int memfd, uint64_t offset, uint64_t size) {
+int cv_bus_message_append_array_memfd(cv_bus_message *m, char type, int memfd, uint64_t offset,
+                                      uint64_t size) {
     check_return(m, -EINVAL);
     check_return(memfd >= 0, -EBADF);
     check_return(bus_type_facts[type].trivial, -EINVAL);

@@ -129,8 +129,8 @@ int bus_body_part_map(BusBodyPart *part) {
     const size_t length = ALIGN_TO(part->size + shift, page_size());
     if (length == SIZE_MAX || part->size + shift < shift)
         return -EFBIG;
-    void *map = mmap(nullptr, length, PROT_READ, MAP_PRIVATE | (part->memfd < 0 ? MAP_ANONYMOUS : 0), part->memfd,
-                     static_cast<off_t>(part->memfd_offset - shift));
+    void *map = mmap(nullptr, length, PROT_READ, MAP_PRIVATE | (part->memfd < 0 ? MAP_ANONYMOUS : 0),
+                     part->memfd, static_cast<off_t>(part->memfd_offset - shift));
     if (map == MAP_FAILED)
         return -errno;
     part->mmap_begin = map;

@@ -41,7 +41,8 @@ int bus_message_remarshal(cv_bus *bus, cv_bus_message **m) {
     OwnedMessage copy;
     switch (old->header->type) {
     case CV_BUS_MESSAGE_METHOD_CALL:
-        TRY(cv_bus_message_new_method_call(bus, Out(copy), old->destination, old->path, old->interface, old->member));
+        TRY(cv_bus_message_new_method_call(bus, Out(copy), old->destination, old->path, old->interface,
+                                           old->member));
         break;
     case CV_BUS_MESSAGE_SIGNAL:
         TRY(cv_bus_message_new_signal(bus, Out(copy), old->path, old->interface, old->member));
@@ -64,8 +65,8 @@ int bus_message_remarshal(cv_bus *bus, cv_bus_message **m) {
         TRY(message_append_field_string(copy.get(), BUS_MESSAGE_HEADER_DESTINATION, CV_BUS_TYPE_STRING,
                                         old->destination, &copy->destination));
     if (old->sender && !copy->sender)
-        TRY(message_append_field_string(copy.get(), BUS_MESSAGE_HEADER_SENDER, CV_BUS_TYPE_STRING, old->sender,
-                                        &copy->sender));
+        TRY(message_append_field_string(copy.get(), BUS_MESSAGE_HEADER_SENDER, CV_BUS_TYPE_STRING,
+                                        old->sender, &copy->sender));
     copy->header->flags |= old->header->flags & (BUS_MESSAGE_NO_REPLY_EXPECTED | BUS_MESSAGE_NO_AUTO_START);
     copy->sensitive = old->sensitive;
     copy->dont_send = old->dont_send;

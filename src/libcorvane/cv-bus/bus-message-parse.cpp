@@ -186,8 +186,8 @@ static bool has_required_fields(const cv_bus_message *m) {
     }
 }
 
-int bus_message_from_malloc(cv_bus *bus, void *buffer, size_t length, int *fds, size_t n_fds, const char *label,
-                            cv_bus_message **ret) {
+int bus_message_from_malloc(cv_bus *bus, void *buffer, size_t length, int *fds, size_t n_fds,
+                            const char *label, cv_bus_message **ret) {
     check(bus && (buffer || length == 0) && (fds || n_fds == 0) && ret);
     if (length < sizeof(BusHeader))
         return -EBADMSG;
@@ -237,7 +237,8 @@ int bus_message_from_malloc(cv_bus *bus, void *buffer, size_t length, int *fds, 
     if (announced_fds != n_fds || !has_required_fields(m.get()))
         return -EBADMSG;
     // Only the library itself speaks as the local peer.
-    if (streq(m->path, BUS_LOCAL_PATH) || streq(m->interface, BUS_LOCAL_NAME) || streq(m->sender, BUS_LOCAL_NAME))
+    if (streq(m->path, BUS_LOCAL_PATH) || streq(m->interface, BUS_LOCAL_NAME) ||
+        streq(m->sender, BUS_LOCAL_NAME))
         return -EBADMSG;
     if (header->type == CV_BUS_MESSAGE_METHOD_ERROR)
         (void) cv_bus_message_read_basic(m.get(), CV_BUS_TYPE_STRING, &m->error.message);

@@ -3,8 +3,8 @@
 #include "libcorvane/cv-bus/bus-names.h"
 #include "libcorvane/cv-bus/type-walk.h"
 
-#define SEALED_MESSAGE(m)     \
-    check_return(m, -EINVAL); \
+#define SEALED_MESSAGE(m)                                                                                    \
+    check_return(m, -EINVAL);                                                                                \
     check_return(m->sealed, -EPERM)
 
 // ---- Bytes of the body ----
@@ -31,7 +31,8 @@ static const char *find_part(cv_bus_message *m, size_t index, size_t size) {
 }
 
 // Finds the bytes at the position and moves it behind them. The padding before them must be zero.
-static int message_peek_body(cv_bus_message *m, size_t *position, size_t alignment, size_t size, const char **ret) {
+static int message_peek_body(cv_bus_message *m, size_t *position, size_t alignment, size_t size,
+                             const char **ret) {
     const size_t begin = (*position + alignment - 1) & ~(alignment - 1);
     size_t end;
     if (!add_fits(begin, size, &end) || end > m->user_body_size)
@@ -89,7 +90,7 @@ static int peek_string(cv_bus_message *m, size_t *position, char type, const cha
         return -EBADMSG;
     TRY(peek_text(m, position, length, ret));
     const bool valid = type == CV_BUS_TYPE_OBJECT_PATH ? object_path_is_valid(*ret)
-                                                        : utf8_is_valid_n(*ret, length) != nullptr;
+                                                       : utf8_is_valid_n(*ret, length) != nullptr;
     return valid ? 0 : -EBADMSG;
 }
 
@@ -236,8 +237,8 @@ static bool signature_has(const BusMessageContainer *container, char first, cons
     return *at == first && strncmp(at + 1, contents, n) == 0 && (!last || at[1 + n] == last);
 }
 
-static int enter_array(cv_bus_message *m, BusMessageContainer *enclosing, const char *contents, size_t *position,
-                       uint32_t **ret_array_size) {
+static int enter_array(cv_bus_message *m, BusMessageContainer *enclosing, const char *contents,
+                       size_t *position, uint32_t **ret_array_size) {
     if (!signature_is_single(contents, true))
         return -EINVAL;
     if (!signature_has(enclosing, CV_BUS_TYPE_ARRAY, contents, 0))
@@ -255,7 +256,8 @@ static int enter_array(cv_bus_message *m, BusMessageContainer *enclosing, const 
     return 0;
 }
 
-static int enter_variant(cv_bus_message *m, BusMessageContainer *enclosing, const char *contents, size_t *position) {
+static int enter_variant(cv_bus_message *m, BusMessageContainer *enclosing, const char *contents,
+                         size_t *position) {
     if (!signature_is_single(contents, false) || *contents == CV_BUS_TYPE_DICT_ENTRY_BEGIN)
         return -EINVAL;
     if (enclosing->signature[enclosing->index] != CV_BUS_TYPE_VARIANT)
@@ -489,7 +491,8 @@ int cv_bus_message_readv(cv_bus_message *m, const char *types, va_list arguments
         } else if (IN_SET(type, CV_BUS_TYPE_STRUCT_BEGIN, CV_BUS_TYPE_DICT_ENTRY_BEGIN)) {
             TRY(walk.measure_members());
             r = cv_bus_message_enter_container(
-                m, type == CV_BUS_TYPE_STRUCT_BEGIN ? CV_BUS_TYPE_STRUCT : CV_BUS_TYPE_DICT_ENTRY, walk.contents());
+                m, type == CV_BUS_TYPE_STRUCT_BEGIN ? CV_BUS_TYPE_STRUCT : CV_BUS_TYPE_DICT_ENTRY,
+                walk.contents());
             if (r > 0)
                 TRY(walk.enter_members());
         } else

@@ -1,8 +1,8 @@
 #pragma once
 // The record behind a message, and what the library's files call of each other on it.
 //
-// On the wire: 16 bytes with the sizes, the header fields, padding to 8 bytes, the body. We write little endian and
-// read both.
+// On the wire: 16 bytes with the sizes, the header fields, padding to 8 bytes, the body. We write little
+// endian and read both.
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/flags.h"
@@ -67,12 +67,12 @@ struct BusBodyPart {
 
 // A container that is being written or read; the message itself is the outermost one.
 struct BusMessageContainer {
-    char enclosing;           // 'a', 'r', 'v', 'e', or 0 for the message itself
-    unsigned index;           // the next type in the signature
-    unsigned saved_index;     // the one before the latest inner container was entered
+    char enclosing;       // 'a', 'r', 'v', 'e', or 0 for the message itself
+    unsigned index;       // the next type in the signature
+    unsigned saved_index; // the one before the latest inner container was entered
     char *signature;
-    size_t before, begin;     // where the container starts in the body, and where its contents do
-    uint32_t *array_size;     // in the body
+    size_t before, begin; // where the container starts in the body, and where its contents do
+    uint32_t *array_size; // in the body
     char *peeked_signature;
 };
 
@@ -123,7 +123,9 @@ struct cv_bus_message {
 
 constexpr size_t align8(size_t size) { return (size + 7) & ~size_t(7); }
 
-inline size_t bus_message_header_size(const cv_bus_message *m) { return sizeof(BusHeader) + align8(m->fields_size); }
+inline size_t bus_message_header_size(const cv_bus_message *m) {
+    return sizeof(BusHeader) + align8(m->fields_size);
+}
 inline size_t bus_message_size(const cv_bus_message *m) { return bus_message_header_size(m) + m->body_size; }
 
 // Numbers of a message in the byte order of this machine.
@@ -131,7 +133,9 @@ inline bool bus_message_is_swapped(const cv_bus_message *m) { return m->header->
 inline uint32_t bus_message_number(const cv_bus_message *m, uint32_t value) {
     return bus_message_is_swapped(m) ? bswap_32(value) : value;
 }
-inline uint64_t bus_message_cookie(const cv_bus_message *m) { return bus_message_number(m, m->header->serial); }
+inline uint64_t bus_message_cookie(const cv_bus_message *m) {
+    return bus_message_number(m, m->header->serial);
+}
 inline bool bus_message_expects_reply(const cv_bus_message *m) {
     return !(m->header->flags & BUS_MESSAGE_NO_REPLY_EXPECTED);
 }
@@ -152,9 +156,10 @@ inline bool message_reserve_container(cv_bus_message *m) {
 }
 
 CV_API_BEGIN
-int bus_message_new_synthetic_error(cv_bus *bus, uint64_t cookie, const cv_bus_error *e, cv_bus_message **ret);
-int bus_message_from_malloc(cv_bus *bus, void *buffer, size_t length, int *fds, size_t n_fds, const char *label,
-                            cv_bus_message **ret);
+int bus_message_new_synthetic_error(cv_bus *bus, uint64_t cookie, const cv_bus_error *e,
+                                    cv_bus_message **ret);
+int bus_message_from_malloc(cv_bus *bus, void *buffer, size_t length, int *fds, size_t n_fds,
+                            const char *label, cv_bus_message **ret);
 void bus_message_set_sender_driver(cv_bus *bus, cv_bus_message *m);
 void bus_message_set_sender_local(cv_bus *bus, cv_bus_message *m);
 cv_bus_message *bus_message_ref_queued(cv_bus_message *m, cv_bus *bus);
@@ -187,6 +192,6 @@ void bus_message_reset_containers(cv_bus_message *m);
 void bus_container_done(BusMessageContainer *container);
 
 // The names and numbers of a message as every log line about one shows them.
-#define BUS_MESSAGE_LOG_FORMAT                                                                                 \
-    "type=%s sender=%s destination=%s path=%s interface=%s member=%s%scookie=%" PRIu64 " reply_cookie=%" PRIu64 \
-    " signature=%s error-name=%s error-message=%s"
+#define BUS_MESSAGE_LOG_FORMAT                                                                               \
+    "type=%s sender=%s destination=%s path=%s interface=%s member=%s%scookie=%" PRIu64                       \
+    " reply_cookie=%" PRIu64 " signature=%s error-name=%s error-message=%s"

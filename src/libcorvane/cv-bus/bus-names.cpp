@@ -135,10 +135,18 @@ static bool complex_pattern(char separator, const char *pattern, const char *val
     return at.a == at.b || (at.after_separator && (!at.a || !at.b));
 }
 
-bool path_simple_pattern(const char *pattern, const char *value) { return simple_pattern('/', pattern, value); }
-bool path_complex_pattern(const char *pattern, const char *value) { return complex_pattern('/', pattern, value); }
-bool namespace_simple_pattern(const char *pattern, const char *value) { return simple_pattern('.', pattern, value); }
-bool namespace_complex_pattern(const char *pattern, const char *value) { return complex_pattern('.', pattern, value); }
+bool path_simple_pattern(const char *pattern, const char *value) {
+    return simple_pattern('/', pattern, value);
+}
+bool path_complex_pattern(const char *pattern, const char *value) {
+    return complex_pattern('/', pattern, value);
+}
+bool namespace_simple_pattern(const char *pattern, const char *value) {
+    return simple_pattern('.', pattern, value);
+}
+bool namespace_complex_pattern(const char *pattern, const char *value) {
+    return complex_pattern('.', pattern, value);
+}
 
 static constexpr const char *message_types[] = {nullptr, "method_call", "method_return", "error", "signal"};
 

@@ -1,6 +1,6 @@
 #pragma once
-// Names on the bus: object paths, services, interfaces, members and message types, and the prefixes of them that
-// match rules compare.
+// Names on the bus: object paths, services, interfaces, members and message types, and the prefixes of them
+// that match rules compare.
 #include "fundamental/api.h"
 
 #include <stddef.h>
@@ -12,7 +12,7 @@ constexpr size_t BUS_NAME_SIZE_MAX = 255;
 CV_API_BEGIN
 // NULL is no valid name.
 bool object_path_is_valid(const char *path);
-bool service_name_is_valid(const char *name); // a unique name like ":1.7", too
+bool service_name_is_valid(const char *name);   // a unique name like ":1.7", too
 bool interface_name_is_valid(const char *name); // and errors
 bool member_name_is_valid(const char *name);
 
@@ -25,8 +25,8 @@ int cv_bus_member_name_is_valid(const char *name);
 // What follows the prefix and its "/" in a path at or below it, else NULL.
 const char *object_path_startswith(const char *path, const char *prefix);
 
-// Simple: the value is the pattern or lies below it. Complex: one of them lies below the other, whose end is marked
-// by a separator.
+// Simple: the value is the pattern or lies below it. Complex: one of them lies below the other, whose end is
+// marked by a separator.
 bool path_simple_pattern(const char *pattern, const char *value);
 bool path_complex_pattern(const char *pattern, const char *value);
 bool namespace_simple_pattern(const char *pattern, const char *value);

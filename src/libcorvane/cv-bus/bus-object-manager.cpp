@@ -9,8 +9,8 @@ static constexpr const char *standard_interfaces[] = {
 
 // ---- Children ----
 
-static int add_enumerated(cv_bus *bus, const char *prefix, BusNodeEnumerator *enumerator, OrderedSet **children,
-                          cv_bus_error *error) {
+static int add_enumerated(cv_bus *bus, const char *prefix, BusNodeEnumerator *enumerator,
+                          OrderedSet **children, cv_bus_error *error) {
     cv_bus_slot *slot = slot_of<&cv_bus_slot::node_enumerator>(enumerator);
     OwnedStrings paths;
     {
@@ -28,8 +28,8 @@ static int add_enumerated(cv_bus *bus, const char *prefix, BusNodeEnumerator *en
     return 0;
 }
 
-static int add_subtree_to_set(cv_bus *bus, const char *prefix, BusNode *node, bool recursive, OrderedSet **children,
-                              const ObjectTreeWatch &watch, cv_bus_error *error) {
+static int add_subtree_to_set(cv_bus *bus, const char *prefix, BusNode *node, bool recursive,
+                              OrderedSet **children, const ObjectTreeWatch &watch, cv_bus_error *error) {
     for (BusNodeEnumerator *e = node->enumerators; e; e = e->enumerators.next) {
         TRY(add_enumerated(bus, prefix, e, children, error));
         if (watch.changed())
@@ -58,8 +58,8 @@ int get_child_nodes(cv_bus *bus, const char *prefix, BusNode *node, bool recursi
 
 // ---- One object with all its interfaces ----
 
-// Writes "a{sa{sv}}" or "as" for an object: the deepest registration of an interface wins, and several tables of it
-// make one entry.
+// Writes "a{sa{sv}}" or "as" for an object: the deepest registration of an interface wins, and several tables
+// of it make one entry.
 class ObjectWriter {
 public:
     ObjectWriter(cv_bus *bus, cv_bus_message *m, const char *path, bool with_properties)
@@ -86,7 +86,8 @@ public:
             const int r = TRY(node_vtable_get_userdata(bus_, path_, table, &userdata, error));
             if (watch.changed())
                 return 0;
-            if (r == 0 || (!streq(table->interface, open_interface) && set_contains(written_.get(), table->interface)))
+            if (r == 0 ||
+                (!streq(table->interface, open_interface) && set_contains(written_.get(), table->interface)))
                 continue;
             if (!streq(table->interface, open_interface)) {
                 TRY(before_first());
@@ -94,7 +95,8 @@ public:
                     TRY(close_entry());
                 open_interface = table->interface;
                 TRY(set_put_strdup(InOut(written_), open_interface));
-                TRY(with_properties_ ? open_entry(open_interface) : cv_bus_message_append(m_, "s", open_interface));
+                TRY(with_properties_ ? open_entry(open_interface)
+                                     : cv_bus_message_append(m_, "s", open_interface));
             }
             if (with_properties_)
                 TRY(bus_append_all_properties(bus_, m_, path_, table, userdata, error));
@@ -129,8 +131,8 @@ private:
 // ---- The list ----
 
 // Nothing is written for a path without an object.
-static int append_managed_object(cv_bus *bus, cv_bus_message *reply, const char *path, const ObjectTreeWatch &watch,
-                                 cv_bus_error *error) {
+static int append_managed_object(cv_bus *bus, cv_bus_message *reply, const char *path,
+                                 const ObjectTreeWatch &watch, cv_bus_error *error) {
     ObjectWriter writer(bus, reply, path, true);
     bool opened = false;
     auto open_object = [&]() -> int {
@@ -203,8 +205,10 @@ static int check_emission(cv_bus **bus, const char *path) {
     return BUS_IS_OPEN((*bus)->state) ? 0 : -ENOTCONN;
 }
 
-// Builds and sends a signal about an object; fill() writes its last argument and is run again when the tree changed.
-static int emit_from_manager(cv_bus *bus, const char *path, const char *member, const char *contents, auto fill) {
+// Builds and sends a signal about an object; fill() writes its last argument and is run again when the tree
+// changed.
+static int emit_from_manager(cv_bus *bus, const char *path, const char *member, const char *contents,
+                             auto fill) {
     for (;;) {
         const ObjectTreeWatch watch(bus);
         BusNode *manager;
@@ -223,16 +227,18 @@ static int emit_from_manager(cv_bus *bus, const char *path, const char *member, 
 
 static int emit_object(cv_bus *bus, const char *path, bool added) {
     TRY(check_emission(&bus, path));
-    return emit_from_manager(
-        bus, path, added ? "InterfacesAdded" : "InterfacesRemoved", added ? "{sa{sv}}" : "s",
-        [&](cv_bus_message *m, const ObjectTreeWatch &watch) -> int {
-            ObjectWriter writer(bus, m, path, added);
-            BusError error;
-            TRY(writer.write_standard_interfaces());
-            return each_lookup_level(path, bus->longest_node_path, watch, [&](const char *prefix, bool above) {
-                return writer.write_level(prefix, above, [] { return 0; }, &error);
-            });
-        });
+    return emit_from_manager(bus, path, added ? "InterfacesAdded" : "InterfacesRemoved",
+                             added ? "{sa{sv}}" : "s",
+                             [&](cv_bus_message *m, const ObjectTreeWatch &watch) -> int {
+                                 ObjectWriter writer(bus, m, path, added);
+                                 BusError error;
+                                 TRY(writer.write_standard_interfaces());
+                                 return each_lookup_level(path, bus->longest_node_path, watch,
+                                                          [&](const char *prefix, bool above) {
+                                                              return writer.write_level(
+                                                                  prefix, above, [] { return 0; }, &error);
+                                                          });
+                             });
 }
 
 int cv_bus_emit_object_added(cv_bus *bus, const char *path) { return emit_object(bus, path, true); }
@@ -276,7 +282,8 @@ int cv_bus_emit_interfaces_added_strv(cv_bus *bus, const char *path, char **inte
     if (strv_is_empty(interfaces))
         return 0;
     return emit_from_manager(
-        bus, path, "InterfacesAdded", "{sa{sv}}", [&](cv_bus_message *m, const ObjectTreeWatch &watch) -> int {
+        bus, path, "InterfacesAdded", "{sa{sv}}",
+        [&](cv_bus_message *m, const ObjectTreeWatch &watch) -> int {
             for (const char *interface : each_string(interfaces)) {
                 check_return(interface_name_is_valid(interface), -EINVAL);
                 TRY(cv_bus_message_open_container(m, CV_BUS_TYPE_DICT_ENTRY, "sa{sv}"));
@@ -306,13 +313,13 @@ int cv_bus_emit_interfaces_removed_strv(cv_bus *bus, const char *path, char **in
                              });
 }
 
-#define COLLECT_INTERFACES(emit)                        \
-    if (!interface)                                     \
-        return 0;                                       \
-    va_list more;                                       \
-    va_start(more, interface);                          \
-    const OwnedStrings interfaces(strv_new_ap(interface, more)); \
-    va_end(more);                                       \
+#define COLLECT_INTERFACES(emit)                                                                             \
+    if (!interface)                                                                                          \
+        return 0;                                                                                            \
+    va_list more;                                                                                            \
+    va_start(more, interface);                                                                               \
+    const OwnedStrings interfaces(strv_new_ap(interface, more));                                             \
+    va_end(more);                                                                                            \
     return interfaces ? emit(bus, path, interfaces.get()) : -ENOMEM
 
 int cv_bus_emit_interfaces_added(cv_bus *bus, const char *path, const char *interface, ...) {

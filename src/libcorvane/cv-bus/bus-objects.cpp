@@ -102,8 +102,9 @@ bool bus_vtable_has_names(const cv_bus_vtable *table) {
 
 static bool member_is_valid(const cv_bus_vtable *table, const cv_bus_vtable *element) {
     const uint64_t flags = element->flags;
-    const uint64_t change_flags = flags & (CV_BUS_VTABLE_PROPERTY_CONST | CV_BUS_VTABLE_PROPERTY_EMITS_CHANGE |
-                                           CV_BUS_VTABLE_PROPERTY_EMITS_INVALIDATION);
+    const uint64_t change_flags =
+        flags & (CV_BUS_VTABLE_PROPERTY_CONST | CV_BUS_VTABLE_PROPERTY_EMITS_CHANGE |
+                 CV_BUS_VTABLE_PROPERTY_EMITS_INVALIDATION);
     const bool named = bus_vtable_has_names(table);
     switch (element->type) {
     case _CV_BUS_VTABLE_METHOD: {
@@ -147,7 +148,8 @@ static constexpr const char *member_name(const cv_bus_vtable *element) {
 }
 
 static int add_member(cv_bus *bus, BusNodeVtable *record, const cv_bus_vtable *element) {
-    static constexpr const hash_ops &ops = typed_hash_ops<vtable_member_hash_func, vtable_member_compare_func>;
+    static constexpr const hash_ops &ops =
+        typed_hash_ops<vtable_member_hash_func, vtable_member_compare_func>;
     auto *member = allocate_zeroed<vtable_member>();
     if (!member)
         return -ENOMEM;
@@ -168,11 +170,11 @@ static int add_member(cv_bus *bus, BusNodeVtable *record, const cv_bus_vtable *e
 static void remove_members(cv_bus *bus, BusNodeVtable *record) {
     for (const cv_bus_vtable *element : each_member(record->vtable)) {
         Set *members = element->type == _CV_BUS_VTABLE_METHOD ? bus->vtable_methods
-                       : is_property(element)                ? bus->vtable_properties
-                                                             : nullptr;
-        vtable_member *member =
-            members ? bus_find_member(members, record->node->path, record->interface, or_empty(member_name(element)))
-                    : nullptr;
+                       : is_property(element)                 ? bus->vtable_properties
+                                                              : nullptr;
+        vtable_member *member = members ? bus_find_member(members, record->node->path, record->interface,
+                                                          or_empty(member_name(element)))
+                                        : nullptr;
         if (member && member->parent == record) // another table can have one of the same name
             free(set_remove<vtable_member>(members, member));
     }
@@ -188,9 +190,9 @@ static int add_members(cv_bus *bus, BusNodeVtable *record) {
     return 0;
 }
 
-static int add_object_vtable_internal(cv_bus *bus, cv_bus_slot **ret_slot, const char *path, const char *interface,
-                                      const cv_bus_vtable *vtable, bool fallback, cv_bus_object_finder find,
-                                      void *userdata) {
+static int add_object_vtable_internal(cv_bus *bus, cv_bus_slot **ret_slot, const char *path,
+                                      const char *interface, const cv_bus_vtable *vtable, bool fallback,
+                                      cv_bus_object_finder find, void *userdata) {
     BUS_ARGUMENT(bus);
     check_return(object_path_is_valid(path), -EINVAL);
     check_return(interface_name_is_valid(interface), -EINVAL);
@@ -199,8 +201,9 @@ static int add_object_vtable_internal(cv_bus *bus, cv_bus_slot **ret_slot, const
     check_return(vtable->x.start.element_size == VTABLE_ELEMENT_SIZE_221 ||
                      vtable->x.start.element_size >= VTABLE_ELEMENT_SIZE_242,
                  -EINVAL);
-    check_return(!streq_any(interface, PROPERTIES, INTROSPECTABLE, "org.freedesktop.DBus.Peer", OBJECT_MANAGER),
-                 -EINVAL);
+    check_return(
+        !streq_any(interface, PROPERTIES, INTROSPECTABLE, "org.freedesktop.DBus.Peer", OBJECT_MANAGER),
+        -EINVAL);
     BUS_ORIGIN(bus);
 
     BusNode *node = bus_node_allocate(bus, path);
@@ -261,8 +264,8 @@ int cv_bus_add_fallback_vtable(cv_bus *bus, cv_bus_slot **ret_slot, const char *
 
 // The other kinds are records in a list of their node: fill() sets what is particular to them.
 template <auto record, auto links, auto head>
-static int add_to_node(cv_bus *bus, cv_bus_slot **ret_slot, const char *path, BusSlotType type, void *userdata,
-                       auto fill) {
+static int add_to_node(cv_bus *bus, cv_bus_slot **ret_slot, const char *path, BusSlotType type,
+                       void *userdata, auto fill) {
     BUS_ARGUMENT(bus);
     check_return(object_path_is_valid(path), -EINVAL);
     BUS_ORIGIN(bus);
@@ -305,8 +308,8 @@ int cv_bus_add_object(cv_bus *bus, cv_bus_slot **ret_slot, const char *path, cv_
                       void *userdata) {
     return bus_add_object(bus, ret_slot, false, path, callback, userdata);
 }
-int cv_bus_add_fallback(cv_bus *bus, cv_bus_slot **ret_slot, const char *prefix, cv_bus_message_handler callback,
-                        void *userdata) {
+int cv_bus_add_fallback(cv_bus *bus, cv_bus_slot **ret_slot, const char *prefix,
+                        cv_bus_message_handler callback, void *userdata) {
     return bus_add_object(bus, ret_slot, true, prefix, callback, userdata);
 }
 void bus_release_node_callback(cv_bus_slot *slot) {
@@ -321,7 +324,8 @@ int cv_bus_add_node_enumerator(cv_bus *bus, cv_bus_slot **ret_slot, const char *
         [&](BusNodeEnumerator &added) { added.callback = callback; });
 }
 void bus_release_node_enumerator(cv_bus_slot *slot) {
-    remove_from_node<&cv_bus_slot::node_enumerator, &BusNodeEnumerator::enumerators, &BusNode::enumerators>(slot);
+    remove_from_node<&cv_bus_slot::node_enumerator, &BusNodeEnumerator::enumerators, &BusNode::enumerators>(
+        slot);
 }
 
 int cv_bus_add_object_manager(cv_bus *bus, cv_bus_slot **ret_slot, const char *path) {
@@ -391,8 +395,8 @@ int bus_check_access(cv_bus_message *m, vtable_member *member, cv_bus_error *err
     capability = capability ? capability - 1 : CAP_SYS_ADMIN;
     if (TRY(cv_bus_query_sender_privilege(m, static_cast<int>(capability))) > 0)
         return 0;
-    return cv_bus_error_setf(error, BUS_ERROR_ACCESS_DENIED, "Access to %s.%s() not permitted.", member->interface,
-                             member->member);
+    return cv_bus_error_setf(error, BUS_ERROR_ACCESS_DENIED, "Access to %s.%s() not permitted.",
+                             member->interface, member->member);
 }
 
 // ---- Calls ----
@@ -410,7 +414,8 @@ static int run_node_callbacks(cv_bus *bus, cv_bus_message *m, BusNodeCallback *f
         callback->last_iteration = bus->iteration_counter;
         TRY(cv_bus_message_rewind(m, true));
         BusError error;
-        int r = bus_call_handler(bus, slot_of<&cv_bus_slot::node_callback>(callback), callback->callback, m, &error);
+        int r = bus_call_handler(bus, slot_of<&cv_bus_slot::node_callback>(callback), callback->callback, m,
+                                 &error);
         r = bus_maybe_reply_error(m, r, &error);
         if (r != 0 || watch.changed()) // the callback may be gone
             return r;
@@ -444,10 +449,9 @@ static int run_method(cv_bus *bus, cv_bus_message *m, vtable_member *member, boo
     TRY(cv_bus_message_rewind(m, true));
     const char *signature = cv_bus_message_get_signature(m, true);
     if (!streq(signature, or_empty(method.signature)))
-        return answered(cv_bus_reply_method_errorf(m, BUS_ERROR_INVALID_ARGS,
-                                                   "Invalid arguments '%s' to call %s.%s(), expecting '%s'.",
-                                                   signature, member->interface, member->member,
-                                                   or_empty(method.signature)));
+        return answered(cv_bus_reply_method_errorf(
+            m, BUS_ERROR_INVALID_ARGS, "Invalid arguments '%s' to call %s.%s(), expecting '%s'.", signature,
+            member->interface, member->member, or_empty(method.signature)));
     // A reply of another form can't even be sealed.
     m->enforced_reply_signature = or_empty(method.result);
     if (!method.handler)
@@ -462,14 +466,15 @@ static int run_method(cv_bus *bus, cv_bus_message *m, vtable_member *member, boo
     return bus_maybe_reply_error(m, r, &error);
 }
 
-static int run_properties(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback, bool *found_object) {
+static int run_properties(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback,
+                          bool *found_object) {
     const bool is_get = streq(m->member, "Get");
     if (is_get || streq(m->member, "Set")) {
         const char *interface, *name;
         TRY(cv_bus_message_rewind(m, true));
         if (cv_bus_message_read(m, "ss", &interface, &name) <= 0)
-            return answered(
-                cv_bus_reply_method_errorf(m, BUS_ERROR_INVALID_ARGS, "Expected interface and member parameters"));
+            return answered(cv_bus_reply_method_errorf(m, BUS_ERROR_INVALID_ARGS,
+                                                       "Expected interface and member parameters"));
         vtable_member *member = bus_find_member(bus->vtable_properties, node->path, interface, name);
         return member ? bus_property_get_set(bus, m, member, require_fallback, is_get, found_object) : 0;
     }
@@ -477,16 +482,19 @@ static int run_properties(cv_bus *bus, cv_bus_message *m, BusNode *node, bool re
         const char *interface;
         TRY(cv_bus_message_rewind(m, true));
         if (cv_bus_message_read(m, "s", &interface) <= 0)
-            return answered(cv_bus_reply_method_errorf(m, BUS_ERROR_INVALID_ARGS, "Expected interface parameter"));
+            return answered(
+                cv_bus_reply_method_errorf(m, BUS_ERROR_INVALID_ARGS, "Expected interface parameter"));
         return bus_property_get_all(bus, m, node, require_fallback, null_if_empty(interface), found_object);
     }
     return 0;
 }
 
-static int run_introspect(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback, bool *found_object) {
+static int run_introspect(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback,
+                          bool *found_object) {
     BusError error;
     OwnedString xml;
-    const int r = introspect_path(bus, m->path, node, require_fallback, false, found_object, Out(xml), &error);
+    const int r =
+        introspect_path(bus, m->path, node, require_fallback, false, found_object, Out(xml), &error);
     if (r <= 0)
         return bus_maybe_reply_error(m, r, &error);
     return answered(cv_bus_reply_method_return(m, "s", xml.get()));
@@ -535,11 +543,13 @@ static int answer_unknown_member(cv_bus_message *m) {
         const char *interface = nullptr, *property = nullptr;
         if (cv_bus_message_rewind(m, true) >= 0)
             (void) cv_bus_message_read(m, "ss", &interface, &property);
-        return cv_bus_reply_method_errorf(m, BUS_ERROR_UNKNOWN_PROPERTY, "Unknown interface %s or property %s.",
+        return cv_bus_reply_method_errorf(m, BUS_ERROR_UNKNOWN_PROPERTY,
+                                          "Unknown interface %s or property %s.",
                                           interface ? interface : "(null)", property ? property : "(null)");
     }
     return cv_bus_reply_method_errorf(m, BUS_ERROR_UNKNOWN_METHOD, "Unknown method %s or interface %s.",
-                                      m->member ? m->member : "(null)", m->interface ? m->interface : "(null)");
+                                      m->member ? m->member : "(null)",
+                                      m->interface ? m->interface : "(null)");
 }
 
 int bus_process_object(cv_bus *bus, cv_bus_message *m) {
@@ -549,10 +559,10 @@ int bus_process_object(cv_bus *bus, cv_bus_message *m) {
     bool found_object = false, changed;
     do {
         const ObjectTreeWatch watch(bus);
-        const int r = each_lookup_level(m->path, bus->longest_node_path, watch,
-                                        [&](const char *path, bool require_fallback) {
-                                            return object_find_and_run(bus, m, path, require_fallback, &found_object);
-                                        });
+        const int r = each_lookup_level(
+            m->path, bus->longest_node_path, watch, [&](const char *path, bool require_fallback) {
+                return object_find_and_run(bus, m, path, require_fallback, &found_object);
+            });
         if (r != 0)
             return r;
         changed = watch.changed(); // the handlers see the tree as it is now

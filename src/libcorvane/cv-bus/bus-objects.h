@@ -1,6 +1,6 @@
 #pragma once
-// The tree of objects that a connection publishes: one node for each path with a registration and for the paths above
-// it. Fallback registrations serve everything below their path, too.
+// The tree of objects that a connection publishes: one node for each path with a registration and for the
+// paths above it. Fallback registrations serve everything below their path, too.
 #include "basic/containers/linked-list.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
@@ -68,8 +68,8 @@ bool bus_vtable_has_names(const cv_bus_vtable *table);
 
 // Below: shared by the files that serve properties, object managers and introspection.
 
-int introspect_path(cv_bus *bus, const char *path, BusNode *node, bool require_fallback, bool ignore_nodes_modified,
-                    bool *ret_found_object, char **ret, cv_bus_error *error);
+int introspect_path(cv_bus *bus, const char *path, BusNode *node, bool require_fallback,
+                    bool ignore_nodes_modified, bool *ret_found_object, char **ret, cv_bus_error *error);
 int get_child_nodes(cv_bus *bus, const char *prefix, BusNode *node, bool recursive, OrderedSet **ret,
                     cv_bus_error *error);
 CV_API_END
@@ -113,17 +113,19 @@ int bus_node_exists(cv_bus *bus, BusNode *node, const char *path, bool require_f
 vtable_member *bus_find_member(Set *members, const char *path, const char *interface, const char *member);
 
 // What the lookup of a call finds at one node. 0: nothing, look on.
-int bus_property_get_set(cv_bus *bus, cv_bus_message *m, vtable_member *member, bool require_fallback, bool is_get,
-                         bool *found_object);
-int bus_property_get_all(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback, const char *interface,
-                         bool *found_object);
-int bus_get_managed_objects(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback, bool *found_object);
+int bus_property_get_set(cv_bus *bus, cv_bus_message *m, vtable_member *member, bool require_fallback,
+                         bool is_get, bool *found_object);
+int bus_property_get_all(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback,
+                         const char *interface, bool *found_object);
+int bus_get_managed_objects(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback,
+                            bool *found_object);
 int bus_append_all_properties(cv_bus *bus, cv_bus_message *reply, const char *path, BusNodeVtable *table,
                               void *userdata, cv_bus_error *error);
 
-// Runs a step for a node's own path and then for each path above it, the longest first, until one gives a result.
-// Above the node itself only fallbacks count.
-template <typename Step> int each_lookup_level(const char *path, size_t longest, const ObjectTreeWatch &watch, Step step) {
+// Runs a step for a node's own path and then for each path above it, the longest first, until one gives a
+// result. Above the node itself only fallbacks count.
+template <typename Step>
+int each_lookup_level(const char *path, size_t longest, const ObjectTreeWatch &watch, Step step) {
     if (const int r = step(path, false))
         return r;
     OwnedString prefix = TRY_NEW(copy_text(path));

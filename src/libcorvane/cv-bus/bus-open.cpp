@@ -184,7 +184,9 @@ static int get_default(DefaultBus bus, cv_bus **ret) {
 
 int cv_bus_default(cv_bus **ret) { return get_default(choose_default(), ret); }
 int cv_bus_default_user(cv_bus **ret) { return get_default({&default_user_bus, cv_bus_open_user}, ret); }
-int cv_bus_default_system(cv_bus **ret) { return get_default({&default_system_bus, cv_bus_open_system}, ret); }
+int cv_bus_default_system(cv_bus **ret) {
+    return get_default({&default_system_bus, cv_bus_open_system}, ret);
+}
 
 void cv_bus_default_flush_close(void) {
     for (cv_bus *bus : {default_starter_bus, default_user_bus, default_system_bus})

@@ -1,5 +1,5 @@
-// One unit of work for each call: a timeout, some writing, a tracker, or one message on its way through replies,
-// filters, matches and objects.
+// One unit of work for each call: a timeout, some writing, a tracker, or one message on its way through
+// replies, filters, matches and objects.
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log-context.h"
 #include "libcorvane/cv-bus/bus-names.h"
@@ -25,11 +25,10 @@ int bus_maybe_reply_error(cv_bus_message *m, int r, const cv_bus_error *error) {
     if (m->header->type == CV_BUS_MESSAGE_METHOD_CALL)
         (void) cv_bus_reply_method_errno(m, r, error);
     log_debug("Failed to process message " BUS_MESSAGE_LOG_FORMAT ": %s",
-              or_none(bus_message_type_to_string(m->header->type)), or_none(m->sender), or_none(m->destination),
-              or_none(m->path), or_none(m->interface), or_none(m->member), " ", bus_message_cookie(m),
-              m->reply_cookie,
-              or_none(m->root_container.signature), or_none(m->error.name), or_none(m->error.message),
-              BusErrorText(error, r).text);
+              or_none(bus_message_type_to_string(m->header->type)), or_none(m->sender),
+              or_none(m->destination), or_none(m->path), or_none(m->interface), or_none(m->member), " ",
+              bus_message_cookie(m), m->reply_cookie, or_none(m->root_container.signature),
+              or_none(m->error.name), or_none(m->error.message), BusErrorText(error, r).text);
     return 1;
 }
 
@@ -82,7 +81,8 @@ static int process_filter(cv_bus *bus, cv_bus_message *m) {
             filter->last_iteration = bus->iteration_counter;
             TRY(cv_bus_message_rewind(m, true));
             BusError error;
-            int r = bus_call_handler(bus, slot_of<&cv_bus_slot::filter_callback>(filter), filter->callback, m, &error);
+            int r = bus_call_handler(bus, slot_of<&cv_bus_slot::filter_callback>(filter), filter->callback, m,
+                                     &error);
             r = bus_maybe_reply_error(m, r, &error);
             if (r != 0)
                 return r;
@@ -110,8 +110,9 @@ static int process_fd_check(cv_bus *bus, cv_bus_message *m) {
         return 0;
     if (m->header->type != CV_BUS_MESSAGE_METHOD_CALL)
         return 1;
-    const int r = cv_bus_reply_method_errorf(m, BUS_ERROR_INCONSISTENT_MESSAGE,
-                                             "Message contains file descriptors, which I cannot accept. Sorry.");
+    const int r =
+        cv_bus_reply_method_errorf(m, BUS_ERROR_INCONSISTENT_MESSAGE,
+                                   "Message contains file descriptors, which I cannot accept. Sorry.");
     return r < 0 ? r : 1;
 }
 
@@ -165,8 +166,8 @@ static int process_message(cv_bus *bus, cv_bus_message *m) {
     const CurrentMessage current(bus, m);
     if (log_max_level >= LOG_DEBUG)
         bus_log_message("Got message", "  ", m);
-    for (const auto stage : {process_hello, bus_process_reply, process_fd_check, process_filter, process_match,
-                             process_peer_interface, bus_process_object})
+    for (const auto stage : {process_hello, bus_process_reply, process_fd_check, process_filter,
+                             process_match, process_peer_interface, bus_process_object})
         if (const int r = stage(bus, m))
             return r;
     return 0;
@@ -308,7 +309,9 @@ static int bus_process_internal(cv_bus *bus, cv_bus_message **ret) {
 }
 
 int cv_bus_process(cv_bus *bus, cv_bus_message **ret) { return bus_process_internal(bus, ret); }
-int cv_bus_process_priority(cv_bus *bus, int64_t, cv_bus_message **ret) { return bus_process_internal(bus, ret); }
+int cv_bus_process_priority(cv_bus *bus, int64_t, cv_bus_message **ret) {
+    return bus_process_internal(bus, ret);
+}
 
 // ---- Waiting ----
 
@@ -389,7 +392,8 @@ int cv_bus_wait(cv_bus *bus, uint64_t timeout_usec) {
         return 0;
     if (!BUS_IS_OPEN(bus->state))
         return -ENOTCONN;
-    if (bus->rqueue.size > 0 || (IN_SET(bus->state, BUS_HELLO, BUS_RUNNING) && bus_socket_has_whole_message(bus)))
+    if (bus->rqueue.size > 0 ||
+        (IN_SET(bus->state, BUS_HELLO, BUS_RUNNING) && bus_socket_has_whole_message(bus)))
         return 0;
     const int r = bus_poll(bus, false, timeout_usec);
     return IN_SET(r, -EINTR, -EAGAIN) ? 1 : r;

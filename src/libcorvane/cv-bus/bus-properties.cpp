@@ -47,24 +47,26 @@ static int read_field(cv_bus_message *value, const char *signature, void *field)
     return 1;
 }
 
-static int invoke_property_get(cv_bus *bus, BusNodeVtable *table, const cv_bus_vtable *element, const char *path,
-                               cv_bus_message *reply, void *userdata, cv_bus_error *error) {
+static int invoke_property_get(cv_bus *bus, BusNodeVtable *table, const cv_bus_vtable *element,
+                               const char *path, cv_bus_message *reply, void *userdata, cv_bus_error *error) {
     const cv_bus_vtable::Property &property = element->x.property;
     void *field = bus_vtable_field(element, property.offset, userdata);
     if (!property.get)
         return append_field(reply, property.signature, field);
     const BusCurrentSlot current(bus, slot_of<&cv_bus_slot::node_vtable>(table), field);
-    return callback_result(property.get(bus, path, table->interface, property.member, reply, field, error), error);
+    return callback_result(property.get(bus, path, table->interface, property.member, reply, field, error),
+                           error);
 }
 
-static int invoke_property_set(cv_bus *bus, BusNodeVtable *table, const cv_bus_vtable *element, const char *path,
-                               cv_bus_message *value, void *userdata, cv_bus_error *error) {
+static int invoke_property_set(cv_bus *bus, BusNodeVtable *table, const cv_bus_vtable *element,
+                               const char *path, cv_bus_message *value, void *userdata, cv_bus_error *error) {
     const cv_bus_vtable::Property &property = element->x.property;
     void *field = bus_vtable_field(element, property.offset, userdata);
     if (!property.set)
         return read_field(value, property.signature, field);
     const BusCurrentSlot current(bus, slot_of<&cv_bus_slot::node_vtable>(table), field);
-    return callback_result(property.set(bus, path, table->interface, property.member, value, field, error), error);
+    return callback_result(property.set(bus, path, table->interface, property.member, value, field, error),
+                           error);
 }
 
 // The value in its variant.
@@ -75,8 +77,8 @@ static int append_variant(cv_bus *bus, BusNodeVtable *table, const cv_bus_vtable
     return cv_bus_message_close_container(reply);
 }
 
-static int append_one_property(cv_bus *bus, BusNodeVtable *table, const cv_bus_vtable *element, const char *path,
-                               cv_bus_message *reply, void *userdata, cv_bus_error *error) {
+static int append_one_property(cv_bus *bus, BusNodeVtable *table, const cv_bus_vtable *element,
+                               const char *path, cv_bus_message *reply, void *userdata, cv_bus_error *error) {
     if (table->vtable->flags & CV_BUS_VTABLE_SENSITIVE)
         TRY(cv_bus_message_sensitive(reply));
     TRY(cv_bus_message_open_container(reply, CV_BUS_TYPE_DICT_ENTRY, "sv"));
@@ -92,7 +94,8 @@ int bus_append_all_properties(cv_bus *bus, cv_bus_message *reply, const char *pa
     const ObjectTreeWatch watch(bus);
     const bool is_signal = reply->header->type != CV_BUS_MESSAGE_METHOD_RETURN;
     for (const cv_bus_vtable *element : each_member(table->vtable)) {
-        if (!is_property(element) || (element->flags & (CV_BUS_VTABLE_HIDDEN | CV_BUS_VTABLE_PROPERTY_EXPLICIT)) ||
+        if (!is_property(element) ||
+            (element->flags & (CV_BUS_VTABLE_HIDDEN | CV_BUS_VTABLE_PROPERTY_EXPLICIT)) ||
             (is_signal && (element->flags & CV_BUS_VTABLE_PROPERTY_EMITS_INVALIDATION)))
             continue;
         TRY(append_one_property(bus, table, element, path, reply, userdata, error));
@@ -119,9 +122,10 @@ static int set_property(cv_bus *bus, cv_bus_message *m, vtable_member *member, v
     if (const int r = cv_bus_message_peek_type(m, &type, &contents); r < 0)
         return bus_maybe_reply_error(m, r, nullptr);
     if (type != CV_BUS_TYPE_VARIANT)
-        return cv_bus_reply_method_errorf(m, BUS_ERROR_INVALID_SIGNATURE,
-                                          "Incorrect signature when setting property '%s', expected 'v', got '%c'.",
-                                          member->member, type ? type : '-');
+        return cv_bus_reply_method_errorf(
+            m, BUS_ERROR_INVALID_SIGNATURE,
+            "Incorrect signature when setting property '%s', expected 'v', got '%c'.", member->member,
+            type ? type : '-');
     if (!streq(contents, signature))
         return cv_bus_reply_method_errorf(m, BUS_ERROR_INVALID_ARGS,
                                           "Incorrect parameters for property '%s', expected '%s', got '%s'.",
@@ -150,8 +154,8 @@ static int get_property(cv_bus *bus, cv_bus_message *m, vtable_member *member, v
     return watch.changed() ? 0 : cv_bus_send(bus, reply.get(), nullptr);
 }
 
-int bus_property_get_set(cv_bus *bus, cv_bus_message *m, vtable_member *member, bool require_fallback, bool is_get,
-                         bool *found_object) {
+int bus_property_get_set(cv_bus *bus, cv_bus_message *m, vtable_member *member, bool require_fallback,
+                         bool is_get, bool *found_object) {
     if (require_fallback && !member->parent->is_fallback)
         return 0;
     if (member->vtable->flags & CV_BUS_VTABLE_SENSITIVE)
@@ -170,15 +174,16 @@ int bus_property_get_set(cv_bus *bus, cv_bus_message *m, vtable_member *member, 
     return r == 0 && !is_get ? 1 : r;
 }
 
-int bus_property_get_all(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback, const char *interface,
-                         bool *found_object) {
+int bus_property_get_all(cv_bus *bus, cv_bus_message *m, BusNode *node, bool require_fallback,
+                         const char *interface, bool *found_object) {
     const ObjectTreeWatch watch(bus);
     OwnedMessage reply;
     TRY(cv_bus_message_new_method_return(m, Out(reply)));
     TRY(cv_bus_message_open_container(reply.get(), CV_BUS_TYPE_ARRAY, "{sv}"));
     bool found_here = false;
-    bool found_interface = !interface || streq_any(interface, "org.freedesktop.DBus.Properties",
-                                                   "org.freedesktop.DBus.Peer", "org.freedesktop.DBus.Introspectable");
+    bool found_interface =
+        !interface || streq_any(interface, "org.freedesktop.DBus.Properties", "org.freedesktop.DBus.Peer",
+                                "org.freedesktop.DBus.Introspectable");
     for (BusNodeVtable *table = node->vtables; table; table = table->vtables.next) {
         if (require_fallback && !table->is_fallback)
             continue;
@@ -318,9 +323,8 @@ static int emit_changes_on_node(cv_bus *bus, const char *prefix, const char *pat
     };
     ChangeKinds kinds{};
     TRY(cv_bus_message_open_container(m.get(), CV_BUS_TYPE_ARRAY, "{sv}"));
-    TRY(each_table([&](BusNodeVtable *table, void *userdata) {
-        return signal.append_values(table, userdata, &kinds);
-    }));
+    TRY(each_table(
+        [&](BusNodeVtable *table, void *userdata) { return signal.append_values(table, userdata, &kinds); }));
     if (watch.changed() || (!kinds.changed && !kinds.invalidated))
         return 0;
     TRY(cv_bus_message_close_container(m.get()));
@@ -348,9 +352,10 @@ int cv_bus_emit_properties_changed_strv(cv_bus *bus, const char *path, const cha
     do {
         found_interface = false;
         const ObjectTreeWatch watch(bus);
-        const int r = each_lookup_level(path, bus->longest_node_path, watch, [&](const char *prefix, bool above) {
-            return emit_changes_on_node(bus, prefix, path, interface, above, names, &found_interface);
-        });
+        const int r =
+            each_lookup_level(path, bus->longest_node_path, watch, [&](const char *prefix, bool above) {
+                return emit_changes_on_node(bus, prefix, path, interface, above, names, &found_interface);
+            });
         if (r != 0)
             return r;
         changed = watch.changed();
@@ -358,7 +363,8 @@ int cv_bus_emit_properties_changed_strv(cv_bus *bus, const char *path, const cha
     return found_interface ? 0 : -ENOENT;
 }
 
-int cv_bus_emit_properties_changed(cv_bus *bus, const char *path, const char *interface, const char *name, ...) {
+int cv_bus_emit_properties_changed(cv_bus *bus, const char *path, const char *interface, const char *name,
+                                   ...) {
     if (!name)
         return 0;
     va_list more;

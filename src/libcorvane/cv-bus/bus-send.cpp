@@ -1,5 +1,5 @@
-// Sending messages, and calls from their way out until they end: with the reply, at the timeout, with the connection,
-// or because the caller lost interest.
+// Sending messages, and calls from their way out until they end: with the reply, at the timeout, with the
+// connection, or because the caller lost interest.
 #include "basic/io/transfer-loops.h"
 #include "basic/log/error-names.h"
 #include "basic/net/socket-helpers.h"
@@ -138,16 +138,16 @@ static int bus_remarshal_message(cv_bus *bus, OwnedMessage *m) {
 }
 
 // The connection that is named, else the message's own.
-#define OPEN_BUS_FOR(bus, message)    \
-    if (bus) {                        \
-        bus = bus_resolve(bus);       \
-        check_return(bus, -ENOPKG);   \
-    } else {                          \
-        bus = message->bus;           \
-        check_return(bus, -ENOTCONN); \
-    }                                 \
-    BUS_ORIGIN(bus);                  \
-    if (!BUS_IS_OPEN(bus->state))     \
+#define OPEN_BUS_FOR(bus, message)                                                                           \
+    if (bus) {                                                                                               \
+        bus = bus_resolve(bus);                                                                              \
+        check_return(bus, -ENOPKG);                                                                          \
+    } else {                                                                                                 \
+        bus = message->bus;                                                                                  \
+        check_return(bus, -ENOTCONN);                                                                        \
+    }                                                                                                        \
+    BUS_ORIGIN(bus);                                                                                         \
+    if (!BUS_IS_OPEN(bus->state))                                                                            \
     return -ENOTCONN
 
 // This waits until the connection runs: before that nobody knows what the other side takes.
@@ -292,8 +292,8 @@ static int expect_reply(cv_bus *bus, cv_bus_message *m, BusReplyCallback *callba
     return 0;
 }
 
-int cv_bus_call_async(cv_bus *bus, cv_bus_slot **ret_slot, cv_bus_message *message, cv_bus_message_handler callback,
-                      void *userdata, uint64_t usec) {
+int cv_bus_call_async(cv_bus *bus, cv_bus_slot **ret_slot, cv_bus_message *message,
+                      cv_bus_message_handler callback, void *userdata, uint64_t usec) {
     check_return(message, -EINVAL);
     check_return(message->header->type == CV_BUS_MESSAGE_METHOD_CALL, -EINVAL);
     check_return(!message->sealed || !!callback == bus_message_expects_reply(message), -EINVAL);
@@ -309,7 +309,8 @@ int cv_bus_call_async(cv_bus *bus, cv_bus_slot **ret_slot, cv_bus_message *messa
     if (!wants_reply)
         return cv_bus_send(bus, m.get(), nullptr);
 
-    cv_bus_slot *slot = bus_slot_allocate(bus, !ret_slot, BUS_REPLY_CALLBACK, sizeof(BusReplyCallback), userdata);
+    cv_bus_slot *slot =
+        bus_slot_allocate(bus, !ret_slot, BUS_REPLY_CALLBACK, sizeof(BusReplyCallback), userdata);
     if (!slot)
         return -ENOMEM;
     OwnedSlot owner(slot);
@@ -420,8 +421,9 @@ static int look_for_reply(cv_bus *bus, uint64_t cookie, size_t *looked_at, cv_bu
         if (reply->header->type != CV_BUS_MESSAGE_METHOD_RETURN)
             return -EIO;
         if (reply->n_fds > 0 && !bus->accept_fd)
-            return cv_bus_error_set(error, BUS_ERROR_INCONSISTENT_MESSAGE,
-                                    "Reply message contained file descriptors which I couldn't accept. Sorry.");
+            return cv_bus_error_set(
+                error, BUS_ERROR_INCONSISTENT_MESSAGE,
+                "Reply message contained file descriptors which I couldn't accept. Sorry.");
         if (ret)
             *ret = reply.release();
         return 1;
@@ -467,7 +469,8 @@ static int call_and_wait(cv_bus *bus, cv_bus_message *message, usec_t usec, cv_b
     }
 }
 
-int cv_bus_call(cv_bus *bus, cv_bus_message *m, uint64_t usec, cv_bus_error *error, cv_bus_message **ret_reply) {
+int cv_bus_call(cv_bus *bus, cv_bus_message *m, uint64_t usec, cv_bus_error *error,
+                cv_bus_message **ret_reply) {
     const int r = [&]() -> int {
         check_return(m, -EINVAL);
         check_return(m->header->type == CV_BUS_MESSAGE_METHOD_CALL, -EINVAL);

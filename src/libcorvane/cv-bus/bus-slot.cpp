@@ -2,7 +2,8 @@
 
 #include "basic/text/text-edit.h"
 
-cv_bus_slot *bus_slot_allocate(cv_bus *bus, bool floating, BusSlotType type, size_t extra_size, void *userdata) {
+cv_bus_slot *bus_slot_allocate(cv_bus *bus, bool floating, BusSlotType type, size_t extra_size,
+                               void *userdata) {
     auto *slot = static_cast<cv_bus_slot *>(calloc(1, offsetof(cv_bus_slot, reply_callback) + extra_size));
     if (!slot)
         return nullptr;

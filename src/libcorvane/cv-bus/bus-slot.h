@@ -1,6 +1,6 @@
 #pragma once
-// A slot is the record of one registration and the handle to it. What the connection owns itself is floating: such a
-// slot doesn't keep its connection alive.
+// A slot is the record of one registration and the handle to it. What the connection owns itself is floating:
+// such a slot doesn't keep its connection alive.
 #include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-objects.h"
 
@@ -56,7 +56,8 @@ template <auto record, typename Record> cv_bus_slot *slot_of(Record *object) {
 }
 
 CV_API_BEGIN
-cv_bus_slot *bus_slot_allocate(cv_bus *bus, bool floating, BusSlotType type, size_t extra_size, void *userdata);
+cv_bus_slot *bus_slot_allocate(cv_bus *bus, bool floating, BusSlotType type, size_t extra_size,
+                               void *userdata);
 void bus_slot_disconnect(cv_bus_slot *slot, bool unref);
 CV_API_END
 

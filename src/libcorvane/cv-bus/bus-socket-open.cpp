@@ -1,4 +1,5 @@
-// Opening a transport: connecting to a socket, waiting until its file appears, or starting a program that talks.
+// Opening a transport: connecting to a socket, waiting until its file appears, or starting a program that
+// talks.
 #include "basic/files/watch-events.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/net/socket-address.h"
@@ -37,8 +38,9 @@ static int bind_description(cv_bus *bus, int fd) {
         if (!description)
             return -ENOMEM;
     }
-    OwnedString name = TRY_NEW(format_text("@%" PRIx64 "/bus/%s/%s", random_u64(), command ? command.get() : "",
-                                           description ? description.get() : ""));
+    OwnedString name =
+        TRY_NEW(format_text("@%" PRIx64 "/bus/%s/%s", random_u64(), command ? command.get() : "",
+                            description ? description.get() : ""));
     if (strlen(name.get()) >= SOCKET_PATH_MAX)
         name[SOCKET_PATH_MAX - 1] = 0;
     sockaddr_union address{};
@@ -225,8 +227,9 @@ int bus_socket_exec(cv_bus *bus) {
     check(bus->input_fd < 0 && bus->output_fd < 0 && bus->exec_path && bus->busexec_pid == 0);
     if (log_max_level >= LOG_DEBUG) {
         OwnedString line(bus->exec_argv ? quote_command_line(bus->exec_argv, SHELL_ESCAPE_EMPTY) : nullptr);
-        log_debug("cv-bus: starting bus%s%s with %s%s", blank_before(bus->description), or_empty(bus->description),
-                  line ? line.get() : bus->exec_path, line || !bus->exec_argv ? "" : "…");
+        log_debug("cv-bus: starting bus%s%s with %s%s", blank_before(bus->description),
+                  or_empty(bus->description), line ? line.get() : bus->exec_path,
+                  line || !bus->exec_argv ? "" : "…");
     }
     OwnedFdPair pair;
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, pair.fds) < 0)

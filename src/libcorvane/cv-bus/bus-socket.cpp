@@ -1,8 +1,8 @@
 // Messages over a socket, a pair of pipes or anything else that can be read and written.
+#include "libcorvane/cv-bus/bus-socket.h"
 #include "basic/log/error-names.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/signal-names.h"
-#include "libcorvane/cv-bus/bus-socket.h"
 
 constexpr size_t SOCKET_BUFFER_SIZE = 8 * 1024 * 1024;
 constexpr size_t VECTORS_MAX = 1024; // the kernel takes no more in one call

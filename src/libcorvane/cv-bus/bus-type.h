@@ -67,6 +67,8 @@ struct BusTypeTable {
             types[size_t(*characters)].size = size;
         }
     }
-    constexpr BusTypeFacts operator[](char type) const { return type > 0 ? types[size_t(type)] : BusTypeFacts{}; }
+    constexpr BusTypeFacts operator[](char type) const {
+        return type > 0 ? types[size_t(type)] : BusTypeFacts{};
+    }
 };
 inline constexpr BusTypeTable bus_type_facts;

@@ -84,7 +84,9 @@ constexpr cv_bus_vtable bus_vtable_start(uint64_t flags = 0) {
             .flags = flags,
             .x = {.start = {sizeof(cv_bus_vtable), BUS_VTABLE_HAS_NAMES, &cv_bus_object_vtable_format}}};
 }
-constexpr cv_bus_vtable bus_vtable_end() { return {.type = _CV_BUS_VTABLE_END, .flags = 0, .x = {.reserved = {}}}; }
+constexpr cv_bus_vtable bus_vtable_end() {
+    return {.type = _CV_BUS_VTABLE_END, .flags = 0, .x = {.reserved = {}}};
+}
 
 // The names are those of the arguments and then of the results: "name\0size\0".
 constexpr cv_bus_vtable bus_method(const char *member, const char *signature, const char *result,
@@ -98,8 +100,9 @@ constexpr cv_bus_vtable bus_signal(const char *member, const char *signature, co
                                    uint64_t flags = 0) {
     return {.type = _CV_BUS_VTABLE_SIGNAL, .flags = flags, .x = {.signal = {member, signature, names}}};
 }
-constexpr cv_bus_vtable bus_property(const char *member, const char *signature, cv_bus_property_getter get = nullptr,
-                                     size_t offset = 0, uint64_t flags = 0) {
+constexpr cv_bus_vtable bus_property(const char *member, const char *signature,
+                                     cv_bus_property_getter get = nullptr, size_t offset = 0,
+                                     uint64_t flags = 0) {
     return {.type = _CV_BUS_VTABLE_PROPERTY,
             .flags = flags,
             .x = {.property = {member, signature, get, nullptr, offset}}};

@@ -1,14 +1,15 @@
 #pragma once
-// D-Bus: connections to a message broker or straight to a peer, the messages on them, and what a program publishes
-// or watches there.
+// D-Bus: connections to a message broker or straight to a peer, the messages on them, and what a program
+// publishes or watches there.
 //
 //     Owned<cv_bus, cv_bus_flush_close_unref> bus;
 //     TRY(cv_bus_open_system(Out(bus)));
-//     TRY(cv_bus_call_method(bus.get(), "org.example.Door", "/door", "org.example.Door", "Open", &error, nullptr, "u", 3));
+//     TRY(cv_bus_call_method(bus.get(), "org.example.Door", "/door", "org.example.Door", "Open", &error,
+//     nullptr, "u", 3));
 //
-// Results are 1 or 0 on success and negative errno values on failure. Every call that takes a connection also takes
-// one of the CV_BUS_DEFAULT values. A slot stands for one registration: it ends when its owner releases the slot. Who
-// passes no place for a slot leaves it to the connection.
+// Results are 1 or 0 on success and negative errno values on failure. Every call that takes a connection also
+// takes one of the CV_BUS_DEFAULT values. A slot stands for one registration: it ends when its owner releases
+// the slot. Who passes no place for a slot leaves it to the connection.
 #include "basic/identifier-type.h"
 #include "basic/io/io-vectors.h"
 #include "basic/time/time-units.h"
@@ -31,7 +32,8 @@ struct cv_bus_vtable;
 struct cv_event;
 struct iovec;
 
-// The connections that the calling thread shares: to the bus that started the program, the user's and the system's.
+// The connections that the calling thread shares: to the bus that started the program, the user's and the
+// system's.
 #define CV_BUS_DEFAULT (reinterpret_cast<cv_bus *>(1))
 #define CV_BUS_DEFAULT_USER (reinterpret_cast<cv_bus *>(2))
 #define CV_BUS_DEFAULT_SYSTEM (reinterpret_cast<cv_bus *>(3))
@@ -60,10 +62,12 @@ enum : uint64_t {
 // Negative: the call failed (a filled error says so, too). 0: not handled, others may look at the message.
 // Above 0: handled.
 typedef int (*cv_bus_message_handler)(cv_bus_message *m, void *userdata, cv_bus_error *error);
-typedef int (*cv_bus_property_getter)(cv_bus *bus, const char *path, const char *interface, const char *property,
-                                      cv_bus_message *reply, void *userdata, cv_bus_error *error);
-typedef int (*cv_bus_property_setter)(cv_bus *bus, const char *path, const char *interface, const char *property,
-                                      cv_bus_message *value, void *userdata, cv_bus_error *error);
+typedef int (*cv_bus_property_getter)(cv_bus *bus, const char *path, const char *interface,
+                                      const char *property, cv_bus_message *reply, void *userdata,
+                                      cv_bus_error *error);
+typedef int (*cv_bus_property_setter)(cv_bus *bus, const char *path, const char *interface,
+                                      const char *property, cv_bus_message *value, void *userdata,
+                                      cv_bus_error *error);
 // 1 and the object's own user data, or 0 when there is no such object.
 typedef int (*cv_bus_object_finder)(cv_bus *bus, const char *path, const char *interface, void *userdata,
                                     void **ret_found, cv_bus_error *error);
@@ -167,7 +171,8 @@ void *cv_bus_get_current_userdata(cv_bus *bus);
 
 int cv_bus_send(cv_bus *bus, cv_bus_message *m, uint64_t *ret_cookie);
 int cv_bus_send_to(cv_bus *bus, cv_bus_message *m, const char *destination, uint64_t *ret_cookie);
-int cv_bus_call(cv_bus *bus, cv_bus_message *m, uint64_t usec, cv_bus_error *error, cv_bus_message **ret_reply);
+int cv_bus_call(cv_bus *bus, cv_bus_message *m, uint64_t usec, cv_bus_error *error,
+                cv_bus_message **ret_reply);
 int cv_bus_call_async(cv_bus *bus, cv_bus_slot **ret_slot, cv_bus_message *m, cv_bus_message_handler callback,
                       void *userdata, uint64_t usec);
 int cv_bus_enqueue_for_read(cv_bus *bus, cv_bus_message *m);
@@ -175,10 +180,12 @@ int cv_bus_enqueue_for_read(cv_bus *bus, cv_bus_message *m);
 int cv_bus_add_filter(cv_bus *bus, cv_bus_slot **ret_slot, cv_bus_message_handler callback, void *userdata);
 int cv_bus_add_match(cv_bus *bus, cv_bus_slot **ret_slot, const char *match, cv_bus_message_handler callback,
                      void *userdata);
-int cv_bus_add_match_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *match, cv_bus_message_handler callback,
-                           cv_bus_message_handler install_callback, void *userdata);
+int cv_bus_add_match_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *match,
+                           cv_bus_message_handler callback, cv_bus_message_handler install_callback,
+                           void *userdata);
 int cv_bus_match_signal(cv_bus *bus, cv_bus_slot **ret_slot, const char *sender, const char *path,
-                        const char *interface, const char *member, cv_bus_message_handler callback, void *userdata);
+                        const char *interface, const char *member, cv_bus_message_handler callback,
+                        void *userdata);
 int cv_bus_match_signal_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *sender, const char *path,
                               const char *interface, const char *member, cv_bus_message_handler callback,
                               cv_bus_message_handler install_callback, void *userdata);
@@ -203,8 +210,8 @@ void *cv_bus_slot_get_current_userdata(cv_bus_slot *slot);
 // ---- Messages: making them ----
 
 int cv_bus_message_new(cv_bus *bus, cv_bus_message **ret, uint8_t type);
-int cv_bus_message_new_method_call(cv_bus *bus, cv_bus_message **ret, const char *destination, const char *path,
-                                   const char *interface, const char *member);
+int cv_bus_message_new_method_call(cv_bus *bus, cv_bus_message **ret, const char *destination,
+                                   const char *path, const char *interface, const char *member);
 int cv_bus_message_new_signal(cv_bus *bus, cv_bus_message **ret, const char *path, const char *interface,
                               const char *member);
 int cv_bus_message_new_signal_to(cv_bus *bus, cv_bus_message **ret, const char *destination, const char *path,
@@ -213,9 +220,10 @@ int cv_bus_message_new_method_return(cv_bus_message *call, cv_bus_message **ret)
 int cv_bus_message_new_method_error(cv_bus_message *call, cv_bus_message **ret, const cv_bus_error *e);
 int cv_bus_message_new_method_errorf(cv_bus_message *call, cv_bus_message **ret, const char *name,
                                      const char *format, ...) __attribute__((format(printf, 4, 5)));
-int cv_bus_message_new_method_errno(cv_bus_message *call, cv_bus_message **ret, int error, const cv_bus_error *e);
-int cv_bus_message_new_method_errnof(cv_bus_message *call, cv_bus_message **ret, int error, const char *format,
-                                     ...) __attribute__((format(printf, 4, 5)));
+int cv_bus_message_new_method_errno(cv_bus_message *call, cv_bus_message **ret, int error,
+                                    const cv_bus_error *e);
+int cv_bus_message_new_method_errnof(cv_bus_message *call, cv_bus_message **ret, int error,
+                                     const char *format, ...) __attribute__((format(printf, 4, 5)));
 cv_bus_message *cv_bus_message_ref(cv_bus_message *m);
 cv_bus_message *cv_bus_message_unref(cv_bus_message *m);
 
@@ -242,7 +250,8 @@ int cv_bus_message_append_string_memfd(cv_bus_message *m, int memfd, uint64_t of
 int cv_bus_message_append_array(cv_bus_message *m, char type, const void *values, size_t size);
 int cv_bus_message_append_array_space(cv_bus_message *m, char type, size_t size, void **ret);
 int cv_bus_message_append_array_iovec(cv_bus_message *m, char type, const iovec *vectors, unsigned n);
-int cv_bus_message_append_array_memfd(cv_bus_message *m, char type, int memfd, uint64_t offset, uint64_t size);
+int cv_bus_message_append_array_memfd(cv_bus_message *m, char type, int memfd, uint64_t offset,
+                                      uint64_t size);
 int cv_bus_message_copy(cv_bus_message *m, cv_bus_message *source, int all);
 int cv_bus_message_seal(cv_bus_message *m, uint64_t cookie, uint64_t timeout_usec);
 
@@ -294,19 +303,20 @@ int cv_bus_message_dump(cv_bus_message *m, FILE *f, uint64_t flags);
 // ---- Everyday calls ----
 
 int cv_bus_message_send(cv_bus_message *m);
-int cv_bus_emit_signal(cv_bus *bus, const char *path, const char *interface, const char *member, const char *types,
-                       ...);
-int cv_bus_emit_signalv(cv_bus *bus, const char *path, const char *interface, const char *member, const char *types,
-                        va_list arguments);
+int cv_bus_emit_signal(cv_bus *bus, const char *path, const char *interface, const char *member,
+                       const char *types, ...);
+int cv_bus_emit_signalv(cv_bus *bus, const char *path, const char *interface, const char *member,
+                        const char *types, va_list arguments);
 int cv_bus_emit_signal_to(cv_bus *bus, const char *destination, const char *path, const char *interface,
                           const char *member, const char *types, ...);
 int cv_bus_emit_signal_tov(cv_bus *bus, const char *destination, const char *path, const char *interface,
                            const char *member, const char *types, va_list arguments);
 int cv_bus_call_method(cv_bus *bus, const char *destination, const char *path, const char *interface,
-                       const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *types, ...);
+                       const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *types,
+                       ...);
 int cv_bus_call_methodv(cv_bus *bus, const char *destination, const char *path, const char *interface,
-                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *types,
-                        va_list arguments);
+                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply,
+                        const char *types, va_list arguments);
 int cv_bus_call_method_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *destination, const char *path,
                              const char *interface, const char *member, cv_bus_message_handler callback,
                              void *userdata, const char *types, ...);
@@ -326,7 +336,8 @@ int cv_bus_reply_method_errnof(cv_bus_message *call, int error, const char *form
 int cv_bus_reply_method_errnofv(cv_bus_message *call, int error, const char *format, va_list arguments)
     __attribute__((format(printf, 3, 0)));
 int cv_bus_get_property(cv_bus *bus, const char *destination, const char *path, const char *interface,
-                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *type);
+                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply,
+                        const char *type);
 int cv_bus_get_property_trivial(cv_bus *bus, const char *destination, const char *path, const char *interface,
                                 const char *member, cv_bus_error *error, char type, void *ret);
 int cv_bus_get_property_string(cv_bus *bus, const char *destination, const char *path, const char *interface,
@@ -349,8 +360,8 @@ int cv_bus_request_name(cv_bus *bus, const char *name, uint64_t flags);
 int cv_bus_request_name_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *name, uint64_t flags,
                               cv_bus_message_handler callback, void *userdata);
 int cv_bus_release_name(cv_bus *bus, const char *name);
-int cv_bus_release_name_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *name, cv_bus_message_handler callback,
-                              void *userdata);
+int cv_bus_release_name_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *name,
+                              cv_bus_message_handler callback, void *userdata);
 int cv_bus_list_names(cv_bus *bus, char ***ret_acquired, char ***ret_activatable);
 int cv_bus_get_name_creds(cv_bus *bus, const char *name, uint64_t mask, cv_bus_creds **ret);
 int cv_bus_get_owner_creds(cv_bus *bus, uint64_t mask, cv_bus_creds **ret);
@@ -360,8 +371,8 @@ int cv_bus_get_name_machine_id(cv_bus *bus, const char *name, cv_id128_t *ret);
 
 int cv_bus_add_object(cv_bus *bus, cv_bus_slot **ret_slot, const char *path, cv_bus_message_handler callback,
                       void *userdata);
-int cv_bus_add_fallback(cv_bus *bus, cv_bus_slot **ret_slot, const char *prefix, cv_bus_message_handler callback,
-                        void *userdata);
+int cv_bus_add_fallback(cv_bus *bus, cv_bus_slot **ret_slot, const char *prefix,
+                        cv_bus_message_handler callback, void *userdata);
 int cv_bus_add_object_vtable(cv_bus *bus, cv_bus_slot **ret_slot, const char *path, const char *interface,
                              const cv_bus_vtable *vtable, void *userdata);
 int cv_bus_add_fallback_vtable(cv_bus *bus, cv_bus_slot **ret_slot, const char *prefix, const char *interface,
@@ -370,8 +381,8 @@ int cv_bus_add_node_enumerator(cv_bus *bus, cv_bus_slot **ret_slot, const char *
                                cv_bus_node_enumerator callback, void *userdata);
 int cv_bus_add_object_manager(cv_bus *bus, cv_bus_slot **ret_slot, const char *path);
 
-int cv_bus_emit_properties_changed(cv_bus *bus, const char *path, const char *interface, const char *name, ...)
-    __attribute__((sentinel));
+int cv_bus_emit_properties_changed(cv_bus *bus, const char *path, const char *interface, const char *name,
+                                   ...) __attribute__((sentinel));
 int cv_bus_emit_properties_changed_strv(cv_bus *bus, const char *path, const char *interface, char **names);
 int cv_bus_emit_object_added(cv_bus *bus, const char *path);
 int cv_bus_emit_object_removed(cv_bus *bus, const char *path);

@@ -20,20 +20,25 @@ constexpr unsigned HIGHEST_PRIVILEGED_PORT = 1023;
 
 namespace {
 
-// The descriptors and the sender that travel with a message. The sender comes last, so that it can be cut off.
+// The descriptors and the sender that travel with a message. The sender comes last, so that it can be cut
+// off.
 class Attachments {
 public:
     Attachments(const int *fds, size_t n_fds, bool with_sender, pid_t pid) {
         struct cmsghdr *header = reinterpret_cast<struct cmsghdr *>(bytes_);
         if (n_fds > 0) {
-            *header = {.cmsg_len = CMSG_LEN(n_fds * sizeof(int)), .cmsg_level = SOL_SOCKET, .cmsg_type = SCM_RIGHTS};
+            *header = {
+                .cmsg_len = CMSG_LEN(n_fds * sizeof(int)), .cmsg_level = SOL_SOCKET, .cmsg_type = SCM_RIGHTS};
             memcpy(CMSG_DATA(header), fds, n_fds * sizeof(int));
             size_ = CMSG_SPACE(n_fds * sizeof(int));
         }
         if (with_sender) {
             header = reinterpret_cast<struct cmsghdr *>(bytes_ + size_);
-            *header = {.cmsg_len = CMSG_LEN(sizeof(struct ucred)), .cmsg_level = SOL_SOCKET, .cmsg_type = SCM_CREDENTIALS};
-            const struct ucred sender = {.pid = pid > 0 ? pid : getpid_cached(), .uid = getuid(), .gid = getgid()};
+            *header = {.cmsg_len = CMSG_LEN(sizeof(struct ucred)),
+                       .cmsg_level = SOL_SOCKET,
+                       .cmsg_type = SCM_CREDENTIALS};
+            const struct ucred sender = {
+                .pid = pid > 0 ? pid : getpid_cached(), .uid = getuid(), .gid = getgid()};
             memcpy(CMSG_DATA(header), &sender, sizeof(sender));
             size_ += CMSG_SPACE(sizeof(struct ucred));
             has_sender_ = true;
@@ -57,7 +62,8 @@ public:
     }
 
 private:
-    alignas(struct cmsghdr) char bytes_[CMSG_SPACE(SCM_RIGHTS_MAX * sizeof(int)) + CMSG_SPACE(sizeof(struct ucred))] = {};
+    alignas(struct cmsghdr) char bytes_[CMSG_SPACE(SCM_RIGHTS_MAX * sizeof(int)) +
+                                        CMSG_SPACE(sizeof(struct ucred))] = {};
     size_t size_ = 0;
     bool has_sender_ = false;
 };
@@ -86,8 +92,8 @@ int open_socket(const SocketAddress &address, const char *destination, int *ret_
             ret->reset(socket(family, type | SOCK_CLOEXEC, 0));
         }
     if (!*ret)
-        return log_debug_errno(-errno, "Failed to open %s notify socket to '%s': %m", socket_address_type_to_string(type),
-                               destination);
+        return log_debug_errno(-errno, "Failed to open %s notify socket to '%s': %m",
+                               socket_address_type_to_string(type), destination);
     *ret_type = type;
     return 0;
 }
@@ -98,7 +104,8 @@ int bind_to_privileged_port(int fd) {
     local.svm_family = AF_VSOCK;
     local.svm_cid = VMADDR_CID_ANY;
     for (local.svm_port = HIGHEST_PRIVILEGED_PORT; local.svm_port > 0; local.svm_port--) {
-        if (bind(fd, reinterpret_cast<const struct sockaddr *>(&local), sizeof(local)) >= 0 || ERRNO_IS_PRIVILEGE(errno))
+        if (bind(fd, reinterpret_cast<const struct sockaddr *>(&local), sizeof(local)) >= 0 ||
+            ERRNO_IS_PRIVILEGE(errno))
             return 0;
         if (errno != EADDRINUSE)
             return log_debug_errno(-errno, "Failed to bind socket to privileged port: %m");
@@ -163,15 +170,16 @@ static int pid_notify_with_fds_internal(pid_t pid, const char *state, const int 
     return send_text(fd.get(), &message, &text, type, attachments, destination);
 }
 
-int cv_pid_notify_with_fds(pid_t pid, int unset_environment, const char *state, const int *fds, unsigned n_fds) {
+int cv_pid_notify_with_fds(pid_t pid, int unset_environment, const char *state, const int *fds,
+                           unsigned n_fds) {
     const int r = pid_notify_with_fds_internal(pid, state, fds, n_fds);
     if (unset_environment)
         check(unsetenv("NOTIFY_SOCKET") == 0);
     return r;
 }
 
-static int notify_formatted(pid_t pid, int unset_environment, const int *fds, size_t n_fds, const char *format,
-                            va_list arguments) {
+static int notify_formatted(pid_t pid, int unset_environment, const int *fds, size_t n_fds,
+                            const char *format, va_list arguments) {
     if (n_fds > UINT32_MAX)
         return -E2BIG;
     OwnedString text;
@@ -206,8 +214,8 @@ int cv_pid_notifyf(pid_t pid, int unset_environment, const char *format, ...) {
     return r;
 }
 
-int cv_pid_notifyf_with_fds(pid_t pid, int unset_environment, const int *fds, size_t n_fds, const char *format,
-                            ...) {
+int cv_pid_notifyf_with_fds(pid_t pid, int unset_environment, const int *fds, size_t n_fds,
+                            const char *format, ...) {
     va_list arguments;
     va_start(arguments, format);
     const int r = notify_formatted(pid, unset_environment, fds, n_fds, format, arguments);
@@ -250,7 +258,8 @@ template <typename Use> static int with_formatted_name(const char *format, va_li
 int notify_push_fdf(int fd, const char *format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    const int r = with_formatted_name(format, arguments, [&](const char *name) { return notify_push_fd(fd, name); });
+    const int r =
+        with_formatted_name(format, arguments, [&](const char *name) { return notify_push_fd(fd, name); });
     va_end(arguments);
     return r;
 }
@@ -259,7 +268,8 @@ int notify_remove_fd_warn(const char *name) {
     check(name);
     const int r = cv_notifyf(false, "FDSTOREREMOVE=1\nFDNAME=%s", name);
     if (r < 0)
-        return log_warning_errno(r, "Failed to remove file descriptor \"%s\" from the store, ignoring: %m", name);
+        return log_warning_errno(r, "Failed to remove file descriptor \"%s\" from the store, ignoring: %m",
+                                 name);
     return 0;
 }
 

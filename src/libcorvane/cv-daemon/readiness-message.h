@@ -14,9 +14,10 @@ int cv_notifyf(int unset_environment, const char *format, ...) __attribute__((fo
 int cv_pid_notify(pid_t pid, int unset_environment, const char *state);
 int cv_pid_notifyf(pid_t pid, int unset_environment, const char *format, ...)
     __attribute__((format(printf, 3, 4)));
-int cv_pid_notify_with_fds(pid_t pid, int unset_environment, const char *state, const int *fds, unsigned n_fds);
-int cv_pid_notifyf_with_fds(pid_t pid, int unset_environment, const int *fds, size_t n_fds, const char *format, ...)
-    __attribute__((format(printf, 5, 6)));
+int cv_pid_notify_with_fds(pid_t pid, int unset_environment, const char *state, const int *fds,
+                           unsigned n_fds);
+int cv_pid_notifyf_with_fds(pid_t pid, int unset_environment, const int *fds, size_t n_fds,
+                            const char *format, ...) __attribute__((format(printf, 5, 6)));
 
 // Returns when the manager has handled all earlier messages, or -ETIMEDOUT.
 int cv_notify_barrier(int unset_environment, uint64_t timeout);

@@ -88,7 +88,9 @@ int cv_is_fifo(int fd, const char *path) {
         return -errno;
     if (!S_ISFIFO(status.st_mode))
         return 0;
-    return !path ? 1 : path_leads_to(path, status, [](const auto &a, const auto &b) { return stat_inode_same(&a, &b); });
+    return !path ? 1 : path_leads_to(path, status, [](const auto &a, const auto &b) {
+        return stat_inode_same(&a, &b);
+    });
 }
 
 int cv_is_special(int fd, const char *path) {
@@ -190,12 +192,14 @@ int cv_is_socket_sockaddr(int fd, int type, const struct sockaddr *address, unsi
         if (length < sizeof(struct sockaddr_in) || own_length < sizeof(struct sockaddr_in))
             return -EINVAL;
         const auto *wanted = reinterpret_cast<const struct sockaddr_in *>(address);
-        return matches(wanted->sin_port, own.in.sin_port) && wanted->sin_addr.s_addr == own.in.sin_addr.s_addr;
+        return matches(wanted->sin_port, own.in.sin_port) &&
+               wanted->sin_addr.s_addr == own.in.sin_addr.s_addr;
     }
     if (length < sizeof(struct sockaddr_in6) || own_length < sizeof(struct sockaddr_in6))
         return -EINVAL;
     const auto *wanted = reinterpret_cast<const struct sockaddr_in6 *>(address);
-    return matches(wanted->sin6_port, own.in6.sin6_port) && matches(wanted->sin6_flowinfo, own.in6.sin6_flowinfo) &&
+    return matches(wanted->sin6_port, own.in6.sin6_port) &&
+           matches(wanted->sin6_flowinfo, own.in6.sin6_flowinfo) &&
            matches(wanted->sin6_scope_id, own.in6.sin6_scope_id) &&
            memcmp(&wanted->sin6_addr, &own.in6.sin6_addr, sizeof(wanted->sin6_addr)) == 0;
 }

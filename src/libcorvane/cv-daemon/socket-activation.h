@@ -1,5 +1,6 @@
 #pragma once
-// What the service manager handed to this process: descriptors that were opened for it, and a watchdog's time.
+// What the service manager handed to this process: descriptors that were opened for it, and a watchdog's
+// time.
 #include "fundamental/api.h"
 
 #include <stdint.h>

@@ -64,9 +64,9 @@ template <auto reader, typename Value> static int ask_peer(int fd, Value *ret) {
     return reader(peer.pid, ret);
 }
 
-#define PROCESS_PROPERTY(name, Value, reader)                                                             \
-    int cv_pid_get_##name(pid_t pid, Value *ret) { return ask_pid<reader>(pid, ret); }                    \
-    int cv_pidfd_get_##name(int pidfd, Value *ret) { return ask_pidfd<cv_pid_get_##name>(pidfd, ret); }   \
+#define PROCESS_PROPERTY(name, Value, reader)                                                                \
+    int cv_pid_get_##name(pid_t pid, Value *ret) { return ask_pid<reader>(pid, ret); }                       \
+    int cv_pidfd_get_##name(int pidfd, Value *ret) { return ask_pidfd<cv_pid_get_##name>(pidfd, ret); }      \
     int cv_peer_get_##name(int fd, Value *ret) { return ask_peer<reader>(fd, ret); }
 
 PROCESS_PROPERTY(session, char *, cg_pid_get_session)
@@ -146,12 +146,19 @@ static int user_list(uid_t uid, const char *key, char ***ret) {
 }
 
 int cv_uid_get_sessions(uid_t uid, int require_active, char ***ret) {
-    return user_list(uid, require_active == 0 ? "ONLINE_SESSIONS" : require_active > 0 ? "ACTIVE_SESSIONS" : "SESSIONS",
+    return user_list(uid,
+                     require_active == 0  ? "ONLINE_SESSIONS"
+                     : require_active > 0 ? "ACTIVE_SESSIONS"
+                                          : "SESSIONS",
                      ret);
 }
 
 int cv_uid_get_seats(uid_t uid, int require_active, char ***ret) {
-    return user_list(uid, require_active == 0 ? "ONLINE_SEATS" : require_active > 0 ? "ACTIVE_SEATS" : "SEATS", ret);
+    return user_list(uid,
+                     require_active == 0  ? "ONLINE_SEATS"
+                     : require_active > 0 ? "ACTIVE_SEATS"
+                                          : "SEATS",
+                     ret);
 }
 
 static int session_file(const char *session, OwnedString *ret) {
@@ -191,7 +198,9 @@ int cv_session_is_remote(const char *session) {
     return parse_boolean(value.get());
 }
 
-int cv_session_get_state(const char *session, char **ret) { return session_get_required(session, "STATE", ret); }
+int cv_session_get_state(const char *session, char **ret) {
+    return session_get_required(session, "STATE", ret);
+}
 
 int cv_session_get_uid(const char *session, uid_t *ret) {
     check_return(ret, -EINVAL);
@@ -207,8 +216,10 @@ int cv_session_get_start_time(const char *session, uint64_t *ret) {
     return safe_atollu(value.get(), ret);
 }
 
-#define SESSION_TEXT(name, key) \
-    int cv_session_get_##name(const char *session, char **ret) { return session_get_string(session, key, ret); }
+#define SESSION_TEXT(name, key)                                                                              \
+    int cv_session_get_##name(const char *session, char **ret) {                                             \
+        return session_get_string(session, key, ret);                                                        \
+    }
 SESSION_TEXT(username, "USER")
 SESSION_TEXT(seat, "SEAT")
 SESSION_TEXT(tty, "TTY")
@@ -306,7 +317,8 @@ int cv_seat_get_sessions(const char *seat, char ***ret_sessions, uid_t **ret_uid
     OwnedStrings sessions;
     OwnedBlock<uid_t> uids;
     TRY(seat_file(seat, &path));
-    const int r = parse_env_file(nullptr, path.get(), "SESSIONS", InOut(session_line), "UIDS", InOut(uid_line));
+    const int r =
+        parse_env_file(nullptr, path.get(), "SESSIONS", InOut(session_line), "UIDS", InOut(uid_line));
     if (r < 0)
         return r == -ENOENT ? -ENXIO : r;
     const int count = session_line ? TRY(strv_split(Out(sessions), session_line.get())) : 0;

@@ -1,6 +1,6 @@
 #pragma once
-// Users, their sessions, seats and machines, as the login manager publishes them. Every call reads the state anew.
-// -ENXIO: there is no such user, session, seat or machine; -ENODATA: it lacks the property.
+// Users, their sessions, seats and machines, as the login manager publishes them. Every call reads the state
+// anew. -ENXIO: there is no such user, session, seat or machine; -ENODATA: it lacks the property.
 #include "fundamental/api.h"
 
 #include <stdint.h>
@@ -9,7 +9,8 @@
 struct cv_login_monitor;
 
 CV_API_BEGIN
-// What a process belongs to: by PID (0: the caller), by its descriptor, or by a socket that it is the peer of.
+// What a process belongs to: by PID (0: the caller), by its descriptor, or by a socket that it is the peer
+// of.
 int cv_pid_get_session(pid_t pid, char **ret);
 int cv_pid_get_unit(pid_t pid, char **ret);
 int cv_pid_get_user_unit(pid_t pid, char **ret);

@@ -1,6 +1,6 @@
 #pragma once
-// Ready-made requests about network interfaces: names, alternative names, properties, and a route's next hops.
-// Where a call takes the address of a connection, one is opened there when it holds none.
+// Ready-made requests about network interfaces: names, alternative names, properties, and a route's next
+// hops. Where a call takes the address of a connection, one is opened there when it holds none.
 #include "basic/net/ip-address.h"
 #include "basic/net/link-address.h"
 #include "fundamental/api.h"
@@ -37,8 +37,8 @@ int rtnl_set_link_name(cv_netlink **nl, int ifindex, const char *name, const cha
 int rtnl_set_link_properties(cv_netlink **nl, int ifindex, const char *alias, const hw_addr_data *hw_addr,
                              uint32_t tx_queues, uint32_t rx_queues, uint32_t tx_queue_length, uint32_t mtu,
                              uint32_t gso_max_size, size_t gso_max_segments);
-int rtnl_get_link_info(cv_netlink **nl, int ifindex, unsigned short *ret_iftype, unsigned *ret_flags, char **ret_kind,
-                       hw_addr_data *ret_hw_addr, hw_addr_data *ret_permanent_hw_addr);
+int rtnl_get_link_info(cv_netlink **nl, int ifindex, unsigned short *ret_iftype, unsigned *ret_flags,
+                       char **ret_kind, hw_addr_data *ret_hw_addr, hw_addr_data *ret_permanent_hw_addr);
 
 // The interface's index; -ENODEV when there is none. These work without a place for a connection, too.
 int rtnl_resolve_link_alternative_name(cv_netlink **nl, const char *name, char **ret_ifname);

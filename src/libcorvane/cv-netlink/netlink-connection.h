@@ -1,6 +1,7 @@
 #pragma once
 // A conversation with the kernel over one netlink socket: requests and their replies, one at a time or with
-// callbacks, and news that the kernel broadcasts. It works only in the process that opened it (-ECHILD elsewhere).
+// callbacks, and news that the kernel broadcasts. It works only in the process that opened it (-ECHILD
+// elsewhere).
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"
 #include "fundamental/ownership.h"
@@ -35,11 +36,11 @@ int cv_netlink_call(cv_netlink *nl, cv_netlink_message *m, uint64_t timeout_usec
 
 // Without a place for the slot, the connection keeps it.
 int cv_netlink_call_async(cv_netlink *nl, cv_netlink_slot **ret_slot, cv_netlink_message *m,
-                          cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback, void *userdata,
-                          uint64_t timeout_usec, const char *description);
+                          cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
+                          void *userdata, uint64_t timeout_usec, const char *description);
 int cv_netlink_add_match(cv_netlink *nl, cv_netlink_slot **ret_slot, uint16_t type,
-                         cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback, void *userdata,
-                         const char *description);
+                         cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
+                         void *userdata, const char *description);
 // One unit of work: 1 when there was any. A message that nobody waits for goes to the caller.
 int cv_netlink_process(cv_netlink *nl, cv_netlink_message **ret);
 int cv_netlink_wait(cv_netlink *nl, uint64_t timeout_usec);

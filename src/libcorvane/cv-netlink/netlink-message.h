@@ -1,6 +1,6 @@
 #pragma once
-// One netlink message: built attribute by attribute, or received and read. Each attribute is checked against the
-// protocol's tables. A message that was sent or received is sealed: from then on it can only be read.
+// One netlink message: built attribute by attribute, or received and read. Each attribute is checked against
+// the protocol's tables. A message that was sent or received is sealed: from then on it can only be read.
 #include "fundamental/api.h"
 #include "fundamental/ownership.h"
 
@@ -41,7 +41,7 @@ struct cv_netlink_message {
     unsigned n_containers; // open ones; the message itself is level 0
     uint32_t multicast_group;
     bool sealed;
-    cv_netlink_message *next; // of a reply in several parts
+    cv_netlink_message *next;     // of a reply in several parts
     NetlinkContainer *containers; // as many as were ever open at once, and the message itself
 };
 
@@ -85,7 +85,8 @@ int netlink_message_append_in_addr_union(cv_netlink_message *m, uint16_t type, i
                                          const in_addr_union *address);
 int cv_netlink_message_append_sockaddr_in(cv_netlink_message *m, uint16_t type, const sockaddr_in *address);
 int cv_netlink_message_append_sockaddr_in6(cv_netlink_message *m, uint16_t type, const sockaddr_in6 *address);
-int netlink_message_append_sockaddr_union(cv_netlink_message *m, uint16_t type, const sockaddr_union *address);
+int netlink_message_append_sockaddr_union(cv_netlink_message *m, uint16_t type,
+                                          const sockaddr_union *address);
 int cv_netlink_message_append_ether_addr(cv_netlink_message *m, uint16_t type, const ether_addr *address);
 int netlink_message_append_hw_addr(cv_netlink_message *m, uint16_t type, const hw_addr_data *address);
 int cv_netlink_message_append_cache_info(cv_netlink_message *m, uint16_t type, const ifa_cacheinfo *info);
@@ -99,13 +100,16 @@ int cv_netlink_message_cancel_array(cv_netlink_message *m); // takes the innermo
 int cv_netlink_message_append_container_data(cv_netlink_message *m, uint16_t container_type, uint16_t type,
                                              const void *data, size_t length);
 
-// Reading. -ENODATA: the attribute is absent, -EIO: it is too short. Without a place for the value, a call only
-// tells whether the attribute is there.
-int netlink_message_read_internal(cv_netlink_message *m, uint16_t type, void **ret_data, bool *ret_net_byteorder);
+// Reading. -ENODATA: the attribute is absent, -EIO: it is too short. Without a place for the value, a call
+// only tells whether the attribute is there.
+int netlink_message_read_internal(cv_netlink_message *m, uint16_t type, void **ret_data,
+                                  bool *ret_net_byteorder);
 int cv_netlink_message_read(cv_netlink_message *m, uint16_t type, size_t size, void *buffer);
 int cv_netlink_message_read_data(cv_netlink_message *m, uint16_t type, size_t *ret_size, void **ret_data);
-int cv_netlink_message_read_data_suffix0(cv_netlink_message *m, uint16_t type, size_t *ret_size, void **ret_data);
-int cv_netlink_message_read_string(cv_netlink_message *m, uint16_t type, const char **ret); // lives in the message
+int cv_netlink_message_read_data_suffix0(cv_netlink_message *m, uint16_t type, size_t *ret_size,
+                                         void **ret_data);
+int cv_netlink_message_read_string(cv_netlink_message *m, uint16_t type,
+                                   const char **ret); // lives in the message
 int cv_netlink_message_read_string_strdup(cv_netlink_message *m, uint16_t type, char **ret);
 int cv_netlink_message_read_strv(cv_netlink_message *m, uint16_t container_type, uint16_t type, char ***ret);
 int cv_netlink_message_read_u8(cv_netlink_message *m, uint16_t type, uint8_t *ret);

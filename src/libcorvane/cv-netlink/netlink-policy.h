@@ -1,6 +1,6 @@
 #pragma once
-// What the kernel's netlink protocols look like: which messages exist, how long their fixed headers are, and what
-// each attribute carries. Constant tables; nothing is ever appended or read without a look into them.
+// What the kernel's netlink protocols look like: which messages exist, how long their fixed headers are, and
+// what each attribute carries. Constant tables; nothing is ever appended or read without a look into them.
 #include "fundamental/api.h"
 
 #include <stddef.h>
@@ -35,7 +35,7 @@ struct NetlinkPolicySetUnion;
 
 struct NetlinkPolicy {
     NetlinkAttributeType type;
-    size_t size;                          // of a text: its longest, of a container: the fixed header before its attributes
+    size_t size; // of a text: its longest, of a container: the fixed header before its attributes
     const NetlinkPolicySet *set;          // of a container
     const NetlinkPolicySetUnion *choices; // of a container with several kinds of contents
 };
@@ -66,16 +66,18 @@ const NetlinkPolicySetUnion *policy_get_policy_set_union(const NetlinkPolicy *po
 // NULL when there is nothing for the given attribute, name or family.
 const NetlinkPolicy *policy_set_get_policy(const NetlinkPolicySet *set, uint16_t attribute_type);
 const NetlinkPolicySet *policy_set_get_policy_set(const NetlinkPolicySet *set, uint16_t attribute_type);
-const NetlinkPolicySetUnion *policy_set_get_policy_set_union(const NetlinkPolicySet *set, uint16_t attribute_type);
+const NetlinkPolicySetUnion *policy_set_get_policy_set_union(const NetlinkPolicySet *set,
+                                                             uint16_t attribute_type);
 uint16_t policy_set_union_get_match_attribute(const NetlinkPolicySetUnion *choices);
 const NetlinkPolicySet *policy_set_union_get_policy_set_by_string(const NetlinkPolicySetUnion *choices,
                                                                   const char *name);
-const NetlinkPolicySet *policy_set_union_get_policy_set_by_family(const NetlinkPolicySetUnion *choices, int family);
+const NetlinkPolicySet *policy_set_union_get_policy_set_by_family(const NetlinkPolicySetUnion *choices,
+                                                                  int family);
 
 const NetlinkPolicy *rtnl_get_policy(uint16_t message_type);
 const NetlinkPolicy *nfnl_get_policy(uint16_t message_type);
 const NetlinkPolicySet *genl_get_policy_set_by_name(const char *family_name);
 // -EOPNOTSUPP: no such message on this connection. Both results are optional.
-int netlink_get_policy_set_and_header_size(cv_netlink *nl, uint16_t message_type, const NetlinkPolicySet **ret_set,
-                                           size_t *ret_header_size);
+int netlink_get_policy_set_and_header_size(cv_netlink *nl, uint16_t message_type,
+                                           const NetlinkPolicySet **ret_set, size_t *ret_header_size);
 CV_API_END

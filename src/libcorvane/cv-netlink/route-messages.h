@@ -1,6 +1,6 @@
 #pragma once
-// Route-netlink messages: one constructor for each kind of object, and what stands in the fixed header of each.
-// The attributes are appended and read with the calls of any netlink message.
+// Route-netlink messages: one constructor for each kind of object, and what stands in the fixed header of
+// each. The attributes are appended and read with the calls of any netlink message.
 #include "fundamental/api.h"
 #include "libcorvane/cv-netlink/netlink-message.h"
 
@@ -11,14 +11,19 @@
 CV_API_BEGIN
 // What the message types mean is the kernel's: RTM_NEWLINK, RTM_DELLINK, RTM_GETLINK and so on.
 int cv_rtnl_message_new_link(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex);
-int cv_rtnl_message_new_addr(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex, int family);
+int cv_rtnl_message_new_addr(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex,
+                             int family);
 int cv_rtnl_message_new_addr_update(cv_netlink *nl, cv_netlink_message **ret, int ifindex, int family);
-int cv_rtnl_message_new_route(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int family, uint8_t protocol);
+int cv_rtnl_message_new_route(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int family,
+                              uint8_t protocol);
 int cv_rtnl_message_new_nexthop(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int family,
                                 uint8_t protocol);
-int cv_rtnl_message_new_neigh(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex, int family);
-int cv_rtnl_message_new_addrlabel(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex, int family);
-int cv_rtnl_message_new_routing_policy_rule(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int family);
+int cv_rtnl_message_new_neigh(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex,
+                              int family);
+int cv_rtnl_message_new_addrlabel(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex,
+                                  int family);
+int cv_rtnl_message_new_routing_policy_rule(cv_netlink *nl, cv_netlink_message **ret, uint16_t type,
+                                            int family);
 int cv_rtnl_message_new_traffic_control(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex,
                                         uint32_t handle, uint32_t parent);
 int cv_rtnl_message_new_mdb(cv_netlink *nl, cv_netlink_message **ret, uint16_t type, int ifindex);
@@ -83,9 +88,11 @@ int cv_rtnl_message_routing_policy_rule_set_flags(cv_netlink_message *m, uint32_
 int cv_rtnl_message_routing_policy_rule_get_fib_type(cv_netlink_message *m, uint8_t *ret);
 int cv_rtnl_message_routing_policy_rule_set_fib_type(cv_netlink_message *m, uint8_t fib_type);
 int cv_rtnl_message_routing_policy_rule_get_fib_dst_prefixlen(cv_netlink_message *m, uint8_t *ret);
-int cv_rtnl_message_routing_policy_rule_set_fib_dst_prefixlen(cv_netlink_message *m, uint8_t fib_dst_prefixlen);
+int cv_rtnl_message_routing_policy_rule_set_fib_dst_prefixlen(cv_netlink_message *m,
+                                                              uint8_t fib_dst_prefixlen);
 int cv_rtnl_message_routing_policy_rule_get_fib_src_prefixlen(cv_netlink_message *m, uint8_t *ret);
-int cv_rtnl_message_routing_policy_rule_set_fib_src_prefixlen(cv_netlink_message *m, uint8_t fib_src_prefixlen);
+int cv_rtnl_message_routing_policy_rule_set_fib_src_prefixlen(cv_netlink_message *m,
+                                                              uint8_t fib_src_prefixlen);
 
 int cv_rtnl_message_traffic_control_get_ifindex(cv_netlink_message *m, int *ret);
 int cv_rtnl_message_traffic_control_get_handle(cv_netlink_message *m, uint32_t *ret);

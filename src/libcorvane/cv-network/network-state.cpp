@@ -97,18 +97,19 @@ bool network_is_online(void) {
     }
     if (cv_network_get_carrier_state(Out(carrier)) < 0 || cv_network_get_address_state(Out(address)) < 0)
         return true;
-    return streq_any(carrier.get(), "degraded-carrier", "carrier") && streq_any(address.get(), "degraded", "routable");
+    return streq_any(carrier.get(), "degraded-carrier", "carrier") &&
+           streq_any(address.get(), "degraded", "routable");
 }
 
-#define NETWORK_TEXT(name, key)                    \
-    int cv_network_get_##name(char **ret) {        \
-        check_return(ret, -EINVAL);                \
-        return read_state(STATE_FILE, key, ret);   \
+#define NETWORK_TEXT(name, key)                                                                              \
+    int cv_network_get_##name(char **ret) {                                                                  \
+        check_return(ret, -EINVAL);                                                                          \
+        return read_state(STATE_FILE, key, ret);                                                             \
     }
-#define NETWORK_LIST(name, key)                          \
-    int cv_network_get_##name(char ***ret) {             \
-        check_return(ret, -EINVAL);                      \
-        return read_state_words(STATE_FILE, key, ret);   \
+#define NETWORK_LIST(name, key)                                                                              \
+    int cv_network_get_##name(char ***ret) {                                                                 \
+        check_return(ret, -EINVAL);                                                                          \
+        return read_state_words(STATE_FILE, key, ret);                                                       \
     }
 NETWORK_TEXT(operational_state, "OPER_STATE")
 NETWORK_TEXT(carrier_state, "CARRIER_STATE")
@@ -126,11 +127,11 @@ struct LinkFile {
     explicit LinkFile(int ifindex) { snprintf(path, sizeof(path), LINKS "%i", ifindex); }
 };
 
-#define LINK_PROPERTY(name, Value, reader, key)                     \
-    int cv_network_link_get_##name(int ifindex, Value *ret) {       \
-        check_return(ifindex > 0, -EINVAL);                         \
-        check_return(ret, -EINVAL);                                 \
-        return reader(LinkFile(ifindex).path, key, ret);            \
+#define LINK_PROPERTY(name, Value, reader, key)                                                              \
+    int cv_network_link_get_##name(int ifindex, Value *ret) {                                                \
+        check_return(ifindex > 0, -EINVAL);                                                                  \
+        check_return(ret, -EINVAL);                                                                          \
+        return reader(LinkFile(ifindex).path, key, ret);                                                     \
     }
 #define LINK_TEXT(name, key) LINK_PROPERTY(name, char *, read_state, key)
 #define LINK_LIST(name, key) LINK_PROPERTY(name, char **, read_state_words, key)

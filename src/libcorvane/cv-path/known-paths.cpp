@@ -138,7 +138,8 @@ static int from_user_dir(const char *field, char **ret) {
         const char *value = value_in_line(strstrip(line.get()), field);
         if (!value)
             continue;
-        if (const char *below_home = startswith(value, "$HOME"); below_home && (!*below_home || *below_home == '/'))
+        if (const char *below_home = startswith(value, "$HOME");
+            below_home && (!*below_home || *below_home == '/'))
             return in_home(below_home, ret);
         if (path_is_absolute(value)) {
             *ret = TRY_NEW(copy_text(value)).release();
@@ -149,8 +150,8 @@ static int from_user_dir(const char *field, char **ret) {
 }
 
 static int personal_directory(uint64_t type, char **ret) {
-    static constexpr const char *fields[] = {"XDG_DOCUMENTS_DIR", "XDG_MUSIC_DIR",       "XDG_PICTURES_DIR",
-                                             "XDG_VIDEOS_DIR",    "XDG_DOWNLOAD_DIR",    "XDG_PUBLICSHARE_DIR",
+    static constexpr const char *fields[] = {"XDG_DOCUMENTS_DIR", "XDG_MUSIC_DIR",    "XDG_PICTURES_DIR",
+                                             "XDG_VIDEOS_DIR",    "XDG_DOWNLOAD_DIR", "XDG_PUBLICSHARE_DIR",
                                              "XDG_TEMPLATES_DIR", "XDG_DESKTOP_DIR"};
     switch (type) {
     case CV_PATH_USER_BINARIES:
@@ -239,7 +240,8 @@ static int get_search(uint64_t type, char ***ret) {
     case CV_PATH_SEARCH_BINARIES_DEFAULT:
         return search_from_environment({nullptr, nullptr, nullptr, false, BINARIES}, ret);
     case CV_PATH_SEARCH_LIBRARY_PRIVATE:
-        return search_from_environment({nullptr, ".local/lib", nullptr, false, "/usr/local/lib\0/usr/lib\0"}, ret);
+        return search_from_environment({nullptr, ".local/lib", nullptr, false, "/usr/local/lib\0/usr/lib\0"},
+                                       ret);
     case CV_PATH_SEARCH_LIBRARY_ARCH:
         return search_from_environment(
             {nullptr, ".local/lib/" ARCHITECTURE, "LD_LIBRARY_PATH", true, "/usr/lib\0"}, ret);
@@ -248,12 +250,15 @@ static int get_search(uint64_t type, char ***ret) {
             {"XDG_DATA_HOME", ".local/share", "XDG_DATA_DIRS", false, "/usr/local/share\0/usr/share\0"}, ret);
     case CV_PATH_SEARCH_CONFIGURATION_FACTORY:
         return search_from_environment(
-            {nullptr, nullptr, nullptr, false, "/usr/local/share/factory/etc\0/usr/share/factory/etc\0"}, ret);
+            {nullptr, nullptr, nullptr, false, "/usr/local/share/factory/etc\0/usr/share/factory/etc\0"},
+            ret);
     case CV_PATH_SEARCH_STATE_FACTORY:
         return search_from_environment(
-            {nullptr, nullptr, nullptr, false, "/usr/local/share/factory/var\0/usr/share/factory/var\0"}, ret);
+            {nullptr, nullptr, nullptr, false, "/usr/local/share/factory/var\0/usr/share/factory/var\0"},
+            ret);
     case CV_PATH_SEARCH_CONFIGURATION:
-        return search_from_environment({"XDG_CONFIG_HOME", ".config", "XDG_CONFIG_DIRS", false, "/etc\0"}, ret);
+        return search_from_environment({"XDG_CONFIG_HOME", ".config", "XDG_CONFIG_DIRS", false, "/etc\0"},
+                                       ret);
     case CV_PATH_CORVANE_SEARCH_NETWORK:
         return search_from_environment({nullptr, nullptr, nullptr, false,
                                         "/etc/corvane/network\0/run/corvane/network\0"

@@ -57,12 +57,12 @@ static thread_local cv_resolve *default_resolve = nullptr;
 
 static bool resolve_pid_changed(const cv_resolve *r) { return r->original_pid != getpid_cached(); }
 
-#define check_resolver(r)                       \
-    check_return(r, -EINVAL);                   \
+#define check_resolver(r)                                                                                    \
+    check_return(r, -EINVAL);                                                                                \
     check_return(!resolve_pid_changed(r), -ECHILD)
-#define check_query(q)                          \
-    check_return(q, -EINVAL);                   \
-    check_return((q)->resolve, -EINVAL);        \
+#define check_query(q)                                                                                       \
+    check_return(q, -EINVAL);                                                                                \
+    check_return((q)->resolve, -EINVAL);                                                                     \
     check_return(!resolve_pid_changed((q)->resolve), -ECHILD)
 
 // Takes a query off its resolver, which a query of the caller's keeps alive.
@@ -219,7 +219,8 @@ static int start_threads(cv_resolve *r) {
     return -(error != 0 ? error : restored);
 }
 
-static int alloc_query(cv_resolve *r, bool floating, RecordType type, void *userdata, cv_resolve_query **ret) {
+static int alloc_query(cv_resolve *r, bool floating, RecordType type, void *userdata,
+                       cv_resolve_query **ret) {
     if (r->n_queries >= QUERIES_MAX)
         return -ENOBUFS;
     TRY(start_threads(r));
@@ -266,8 +267,8 @@ static struct iovec text_part(const char *text) {
 
 int resolve_getaddrinfo_with_destroy_callback(cv_resolve *r, cv_resolve_query **ret_query, const char *node,
                                               const char *service, const struct addrinfo *hints,
-                                              cv_resolve_getaddrinfo_handler callback, cv_destroy_handler destroy,
-                                              void *userdata) {
+                                              cv_resolve_getaddrinfo_handler callback,
+                                              cv_destroy_handler destroy, void *userdata) {
     check_return(r, -EINVAL);
     check_return(node || service, -EINVAL);
     check_return(callback, -EINVAL);
@@ -295,8 +296,10 @@ int resolve_getaddrinfo_with_destroy_callback(cv_resolve *r, cv_resolve_query **
 }
 
 int cv_resolve_getaddrinfo(cv_resolve *r, cv_resolve_query **ret_query, const char *node, const char *service,
-                           const struct addrinfo *hints, cv_resolve_getaddrinfo_handler callback, void *userdata) {
-    return resolve_getaddrinfo_with_destroy_callback(r, ret_query, node, service, hints, callback, nullptr, userdata);
+                           const struct addrinfo *hints, cv_resolve_getaddrinfo_handler callback,
+                           void *userdata) {
+    return resolve_getaddrinfo_with_destroy_callback(r, ret_query, node, service, hints, callback, nullptr,
+                                                     userdata);
 }
 
 int resolve_getnameinfo_with_destroy_callback(cv_resolve *r, cv_resolve_query **ret_query,
@@ -326,8 +329,8 @@ int resolve_getnameinfo_with_destroy_callback(cv_resolve *r, cv_resolve_query **
 int cv_resolve_getnameinfo(cv_resolve *r, cv_resolve_query **ret_query, const struct sockaddr *address,
                            socklen_t length, int flags, uint64_t get, cv_resolve_getnameinfo_handler callback,
                            void *userdata) {
-    return resolve_getnameinfo_with_destroy_callback(r, ret_query, address, length, flags, get, callback, nullptr,
-                                                     userdata);
+    return resolve_getnameinfo_with_destroy_callback(r, ret_query, address, length, flags, get, callback,
+                                                     nullptr, userdata);
 }
 
 static int complete_query(cv_resolve *r, cv_resolve_query *q) {

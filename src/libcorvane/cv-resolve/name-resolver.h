@@ -1,6 +1,6 @@
 #pragma once
-// Resolves names without blocking: the C library's calls run in threads of their own, and each answer comes back
-// as a callback in the caller's thread.
+// Resolves names without blocking: the C library's calls run in threads of their own, and each answer comes
+// back as a callback in the caller's thread.
 //
 // A query that is asked for by its pointer belongs to the caller; one without goes away after its callback.
 #include "fundamental/api.h"
@@ -17,11 +17,12 @@ constexpr uint64_t CV_RESOLVE_GET_HOST = 1;
 constexpr uint64_t CV_RESOLVE_GET_SERVICE = 2;
 constexpr uint64_t CV_RESOLVE_GET_BOTH = CV_RESOLVE_GET_HOST | CV_RESOLVE_GET_SERVICE;
 
-// ret is what the C library's call returned; errno and h_errno are set as after it. Results live as long as the query.
+// ret is what the C library's call returned; errno and h_errno are set as after it. Results live as long as
+// the query.
 typedef int (*cv_resolve_getaddrinfo_handler)(cv_resolve_query *q, int ret, const struct addrinfo *result,
                                               void *userdata);
-typedef int (*cv_resolve_getnameinfo_handler)(cv_resolve_query *q, int ret, const char *host, const char *service,
-                                              void *userdata);
+typedef int (*cv_resolve_getnameinfo_handler)(cv_resolve_query *q, int ret, const char *host,
+                                              const char *service, void *userdata);
 
 CV_API_BEGIN
 int cv_resolve_new(cv_resolve **ret);
@@ -41,15 +42,17 @@ int cv_resolve_attach_event(cv_resolve *resolve, cv_event *event, int64_t priori
 int cv_resolve_detach_event(cv_resolve *resolve);
 cv_event *cv_resolve_get_event(cv_resolve *resolve);
 
-int cv_resolve_getaddrinfo(cv_resolve *resolve, cv_resolve_query **ret_query, const char *node, const char *service,
-                           const struct addrinfo *hints, cv_resolve_getaddrinfo_handler callback, void *userdata);
+int cv_resolve_getaddrinfo(cv_resolve *resolve, cv_resolve_query **ret_query, const char *node,
+                           const char *service, const struct addrinfo *hints,
+                           cv_resolve_getaddrinfo_handler callback, void *userdata);
 int cv_resolve_getnameinfo(cv_resolve *resolve, cv_resolve_query **ret_query, const struct sockaddr *address,
                            socklen_t length, int flags, uint64_t get, cv_resolve_getnameinfo_handler callback,
                            void *userdata);
-int resolve_getaddrinfo_with_destroy_callback(cv_resolve *resolve, cv_resolve_query **ret_query, const char *node,
-                                              const char *service, const struct addrinfo *hints,
-                                              cv_resolve_getaddrinfo_handler callback, cv_destroy_handler destroy,
-                                              void *userdata);
+int resolve_getaddrinfo_with_destroy_callback(cv_resolve *resolve, cv_resolve_query **ret_query,
+                                              const char *node, const char *service,
+                                              const struct addrinfo *hints,
+                                              cv_resolve_getaddrinfo_handler callback,
+                                              cv_destroy_handler destroy, void *userdata);
 int resolve_getnameinfo_with_destroy_callback(cv_resolve *resolve, cv_resolve_query **ret_query,
                                               const struct sockaddr *address, socklen_t length, int flags,
                                               uint64_t get, cv_resolve_getnameinfo_handler callback,

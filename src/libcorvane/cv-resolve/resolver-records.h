@@ -54,7 +54,8 @@ struct NameInfoResponse {
 };
 
 static_assert(sizeof(RHeader) == 16 && sizeof(AddrInfoRequest) == 56 && sizeof(AddrInfoResponse) == 32 &&
-              sizeof(SerializedAddrInfo) == 32 && sizeof(NameInfoRequest) == 32 && sizeof(NameInfoResponse) == 48);
+              sizeof(SerializedAddrInfo) == 32 && sizeof(NameInfoRequest) == 32 &&
+              sizeof(NameInfoResponse) == 48);
 
 // One thread of a resolver: all of them share its descriptors and a mark that ends them.
 struct ResolverThread {

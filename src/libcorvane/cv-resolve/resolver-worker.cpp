@@ -19,9 +19,8 @@ static struct iovec part(const void *data, size_t size) { return {const_cast<voi
 // Appends one result; false when it doesn't fit any more.
 static bool append_result(char *buffer, size_t *length, const struct addrinfo *result) {
     const SerializedAddrInfo entry = {
-        result->ai_flags,   result->ai_family,
-        result->ai_socktype, result->ai_protocol,
-        result->ai_addrlen, result->ai_canonname ? strlen(result->ai_canonname) + 1 : 0,
+        result->ai_flags,    result->ai_family,  result->ai_socktype,
+        result->ai_protocol, result->ai_addrlen, result->ai_canonname ? strlen(result->ai_canonname) + 1 : 0,
     };
     const size_t size = sizeof(entry) + entry.ai_addrlen + entry.canonname_len;
     if (sizeof(AddrInfoResponse) + *length + size > RECORD_MAX)
@@ -54,7 +53,8 @@ static int answer_addrinfo(int fd, const char *record, size_t length) {
 
     char buffer[RECORD_MAX];
     size_t size = 0;
-    for (const struct addrinfo *result = response.ret == 0 ? results : nullptr; result; result = result->ai_next)
+    for (const struct addrinfo *result = response.ret == 0 ? results : nullptr; result;
+         result = result->ai_next)
         if (!append_result(buffer, &size, result)) {
             // Only this name has too many addresses to tell: the thread goes on.
             response.ret = EAI_SYSTEM;
@@ -87,7 +87,8 @@ static int answer_nameinfo(int fd, const char *record, size_t length) {
     response.h_error = h_errno;
     response.hostlen = response.ret == 0 && request->gethost ? strlen(host) + 1 : 0;
     response.servlen = response.ret == 0 && request->getserv ? strlen(service) + 1 : 0;
-    response.header = {RESPONSE_NAMEINFO, request->header.id, sizeof(response) + response.hostlen + response.servlen};
+    response.header = {RESPONSE_NAMEINFO, request->header.id,
+                       sizeof(response) + response.hostlen + response.servlen};
     struct iovec parts[] = {part(&response, sizeof(response)), part(host, response.hostlen),
                             part(service, response.servlen)};
     return send_parts(fd, parts, 3);

@@ -187,8 +187,8 @@ int JsonTokenizer::string() {
     return JSON_TOKEN_STRING;
 }
 
-// Appends what needs no decoding, and leaves room for one character more. The text may be a secret, so no copy
-// is left behind.
+// Appends what needs no decoding, and leaves room for one character more. The text may be a secret, so no
+// copy is left behind.
 [[gnu::always_inline]] inline int JsonTokenizer::decode_plain(size_t *length, const char *from,
                                                               const char *end) {
     constexpr ptrdiff_t width = sizeof(__m128i);

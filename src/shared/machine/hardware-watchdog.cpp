@@ -19,7 +19,7 @@
 
 static int watchdog_fd = -EBADF;
 static char *watchdog_device;
-static usec_t watchdog_timeout;    // what was asked for, then what the driver made of it
+static usec_t watchdog_timeout; // what was asked for, then what the driver made of it
 static usec_t watchdog_pretimeout;
 static char *watchdog_pretimeout_governor;
 static bool watchdog_supports_pretimeout; // somebody would handle it
@@ -35,7 +35,8 @@ static int to_seconds(usec_t time) {
 static bool time_is_set(usec_t time) { return time != 0 && time != USEC_INFINITY; }
 
 static usec_t effective_timeout() {
-    if (watchdog_supports_pretimeout && time_is_set(watchdog_pretimeout) && watchdog_pretimeout <= watchdog_timeout)
+    if (watchdog_supports_pretimeout && time_is_set(watchdog_pretimeout) &&
+        watchdog_pretimeout <= watchdog_timeout)
         return watchdog_timeout - watchdog_pretimeout;
     return watchdog_timeout;
 }
@@ -48,8 +49,9 @@ static int get_watchdog_sysfs_path(const char *filename, char **ret) {
         return -errno;
     if (!S_ISCHR(status.st_mode))
         return -EBADF;
-    *ret = TRY_NEW(format_text("/sys/dev/char/%u:%u/%s", major(status.st_rdev), minor(status.st_rdev), filename))
-               .release();
+    *ret =
+        TRY_NEW(format_text("/sys/dev/char/%u:%u/%s", major(status.st_rdev), minor(status.st_rdev), filename))
+            .release();
     return 0;
 }
 
@@ -138,14 +140,16 @@ static int update_pretimeout() {
     if (r < 0)
         return log_warning_errno(r, "Watchdog: failed to read pretimeout governor: %m");
     if (is_empty(governor.get()))
-        return log_warning_errno(synthetic_errno(EINVAL), "Watchdog: no pretimeout governor detected - is the required "
-                                                          "kernel module loaded?");
+        return log_warning_errno(synthetic_errno(EINVAL),
+                                 "Watchdog: no pretimeout governor detected - is the required "
+                                 "kernel module loaded?");
     watchdog_supports_pretimeout = true;
 
     const int seconds = to_seconds(watchdog_pretimeout), limit = to_seconds(watchdog_timeout);
     if (seconds >= limit) {
-        r = log_error_errno(synthetic_errno(EINVAL), "Cannot set watchdog pretimeout to %is (%s watchdog timeout of %is)",
-                            seconds, seconds == limit ? "same as" : "longer than", limit);
+        r = log_error_errno(synthetic_errno(EINVAL),
+                            "Cannot set watchdog pretimeout to %is (%s watchdog timeout of %is)", seconds,
+                            seconds == limit ? "same as" : "longer than", limit);
         watchdog_read_pretimeout();
     } else {
         r = watchdog_set_pretimeout();
@@ -178,7 +182,8 @@ static int watchdog_set_timeout() {
     if (ioctl(watchdog_fd, WDIOC_SETTIMEOUT, &seconds) >= 0)
         return adopt_timeout(seconds);
     if (!ERRNO_IS_NOT_SUPPORTED(errno))
-        return log_error_errno(-errno, "Failed to set timeout to %s: %m", timespan_text(watchdog_timeout).text);
+        return log_error_errno(-errno, "Failed to set timeout to %s: %m",
+                               timespan_text(watchdog_timeout).text);
     log_info("Modifying watchdog timeout is not supported, reusing the programmed timeout.");
     watchdog_timeout = USEC_INFINITY;
     return watchdog_read_timeout();
@@ -216,7 +221,8 @@ static int open_device() {
         if (errno != ENOENT)
             return log_debug_errno(-errno, "Failed to open watchdog device %s: %m", path);
     }
-    return log_debug_errno(-ENOENT, "Failed to open watchdog device %s: %m", watchdog_device ? watchdog_device : "auto");
+    return log_debug_errno(-ENOENT, "Failed to open watchdog device %s: %m",
+                           watchdog_device ? watchdog_device : "auto");
 }
 
 static int open_watchdog() {
@@ -228,8 +234,8 @@ static int open_watchdog() {
         log_debug_errno(errno, "Hardware watchdog %s does not support WDIOC_GETSUPPORT ioctl, ignoring: %m",
                         watchdog_device);
     else
-        log_info("Using hardware watchdog '%s', version %x, device %s", reinterpret_cast<const char *>(info.identity),
-                 info.firmware_version, watchdog_device);
+        log_info("Using hardware watchdog '%s', version %x, device %s",
+                 reinterpret_cast<const char *>(info.identity), info.firmware_version, watchdog_device);
     const int r = update_timeout();
     if (r < 0)
         watchdog_close(true);

@@ -233,7 +233,7 @@ int mode_to_inaccessible_node(const char *runtime_dir, mode_t mode, char **ret) 
 }
 
 int trigger_automount_at(int dir_fd, const char *path) {
-    const OwnedString inside = TRY_NEW(path_join(path, "a")); // any name will do
+    const OwnedString inside = TRY_NEW(path_join(path, "a"));                    // any name will do
     [[maybe_unused]] const int found = faccessat(dir_fd, inside.get(), F_OK, 0); // to look is enough
     return 0;
 }

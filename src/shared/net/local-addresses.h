@@ -17,11 +17,12 @@ struct LocalAddress {
 };
 
 CV_API_BEGIN
-// The number of elements, sorted and each once. Interface 0 and AF_UNSPEC: all of them. Without a connection one is
-// opened for the call; without a place for the list, whatever fits is counted.
+// The number of elements, sorted and each once. Interface 0 and AF_UNSPEC: all of them. Without a connection
+// one is opened for the call; without a place for the list, whatever fits is counted.
 int local_addresses(cv_netlink *nl, int ifindex, int family, LocalAddress **ret);
 int local_gateways(cv_netlink *nl, int ifindex, int family, LocalAddress **ret);
-int local_outbounds(cv_netlink *nl, int ifindex, int family, LocalAddress **ret); // what each gateway is reached from
+int local_outbounds(cv_netlink *nl, int ifindex, int family,
+                    LocalAddress **ret); // what each gateway is reached from
 
 // Brings the loopback interface up with its two addresses. Warns and returns the error when it stays down.
 int loopback_setup(void);

@@ -34,8 +34,8 @@ int sigrtmin18_handler(cv_event_source *s, const signalfd_siginfo *info, void *u
 
     // A plain kill() carries no value, whatever stands in the field.
     if (info->ssi_code != SI_QUEUE) {
-        log_notice("Received control signal %s from process %i (%s) without command value, ignoring.", signal, pid,
-                   or_none(sender.get()));
+        log_notice("Received control signal %s from process %i (%s) without command value, ignoring.", signal,
+                   pid, or_none(sender.get()));
         return 0;
     }
     const int command = info->ssi_int;

@@ -58,9 +58,17 @@ TEST(FilesystemNames, ThereAndBack) {
         }
     }
     EXPECT_EQ(known, 96);
-    for (const auto &[name, usual] : std::initializer_list<std::pair<const char *, const char *>>{
-             {"ext2", "ext4"}, {"nfs", "nfs4"}, {"ncp", "ncpfs"}, {"gfs", "gfs2"}, {"fuseblk", "fuse"},
-             {"devtmpfs", "tmpfs"}, {"cpuset", "cgroup"}, {"msdos", "vfat"}, {"pvfs2", "orangefs"}, {"smb3", "cifs"}}) {
+    for (const auto &[name, usual] :
+         std::initializer_list<std::pair<const char *, const char *>>{{"ext2", "ext4"},
+                                                                      {"nfs", "nfs4"},
+                                                                      {"ncp", "ncpfs"},
+                                                                      {"gfs", "gfs2"},
+                                                                      {"fuseblk", "fuse"},
+                                                                      {"devtmpfs", "tmpfs"},
+                                                                      {"cpuset", "cgroup"},
+                                                                      {"msdos", "vfat"},
+                                                                      {"pvfs2", "orangefs"},
+                                                                      {"smb3", "cifs"}}) {
         const statfs_f_type_t *magics;
         ASSERT_EQ(fs_type_from_string(name, &magics), 0);
         EXPECT_STREQ(fs_type_to_string(magics[0]), usual);
@@ -78,12 +86,13 @@ TEST(DeviceNumbers, InTextsAndPaths) {
         int result;
         dev_t device;
     };
-    for (const auto &[text, result, device] : std::initializer_list<Case>{{"8:1", 0, makedev(8, 1)},
-                                                                          {"4095:1048575", 0, makedev(4095, 1048575)},
-                                                                          {"4096:0", -ERANGE, 0},
-                                                                          {":1", -EINVAL, 0},
-                                                                          {"8", -EINVAL, 0},
-                                                                          {"8 :1", -EINVAL, 0}}) {
+    for (const auto &[text, result, device] :
+         std::initializer_list<Case>{{"8:1", 0, makedev(8, 1)},
+                                     {"4095:1048575", 0, makedev(4095, 1048575)},
+                                     {"4096:0", -ERANGE, 0},
+                                     {":1", -EINVAL, 0},
+                                     {"8", -EINVAL, 0},
+                                     {"8 :1", -EINVAL, 0}}) {
         dev_t parsed = 0;
         EXPECT_EQ(parse_devnum(text, &parsed), result) << text;
         EXPECT_EQ(parsed, device) << text;
@@ -92,15 +101,20 @@ TEST(DeviceNumbers, InTextsAndPaths) {
              {S_IFBLK, makedev(8, 1), "/dev/block/8:1"}, {S_IFCHR, 0, "/run/corvane/inaccessible/chr"}}) {
         OwnedString made;
         EXPECT_EQ(device ? device_path_make_major_minor(mode, device, Out(made))
-                         : device_path_make_inaccessible(mode, Out(made)), 0);
+                         : device_path_make_inaccessible(mode, Out(made)),
+                  0);
         EXPECT_STREQ(made.get(), path);
         mode_t parsed_mode;
         dev_t parsed;
         EXPECT_EQ(device_path_parse_major_minor(path, &parsed_mode, &parsed), 0);
         EXPECT_EQ(std::pair(parsed_mode, parsed), std::pair(mode, device));
     }
-    for (const auto &[path, valid] : std::initializer_list<std::pair<const char *, bool>>{
-             {"/dev/sda1", true}, {"/dev/sda1/", false}, {"/dev/../etc", false}, {"/etc/x", false}, {"char-x", true}})
+    for (const auto &[path, valid] :
+         std::initializer_list<std::pair<const char *, bool>>{{"/dev/sda1", true},
+                                                              {"/dev/sda1/", false},
+                                                              {"/dev/../etc", false},
+                                                              {"/etc/x", false},
+                                                              {"char-x", true}})
         EXPECT_EQ(valid_device_allow_pattern(path), valid) << path;
 }
 

@@ -66,7 +66,9 @@ TEST(Locks, AreWaitedForSoLong) {
 TEST(LockFiles, AreRemovedByTheLastHolder) {
     const ScratchFolder folder;
     const std::string path = folder.path("bar");
-    const auto take = [&](int operation, LockFile *ret) { return make_lock_file_for(path.c_str(), operation, ret); };
+    const auto take = [&](int operation, LockFile *ret) {
+        return make_lock_file_for(path.c_str(), operation, ret);
+    };
     LockFile first, second, waiting, refused;
     ASSERT_EQ(take(TRY_SHARED, &first), 0);
     ASSERT_EQ(take(TRY_SHARED, &second), 0);

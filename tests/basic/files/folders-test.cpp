@@ -2,9 +2,9 @@
 #include "basic/files/directory-entries.h"
 #include "basic/files/directory-making.h"
 #include "basic/files/executable-search.h"
+#include "basic/files/extended-attributes.h"
 #include "basic/files/file-search.h"
 #include "basic/files/release-files.h"
-#include "basic/files/extended-attributes.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/files/tree-walk.h"
 #include "basic/io/descriptor.h"
@@ -53,7 +53,8 @@ TEST(MakingDirectories, StaysInsideTheRoot) {
     folder.link("root/link", "/real");
     const std::string root = folder.path("root");
     const auto make = [&](const char *path) {
-        return mkdir_p_root(root.c_str(), path, static_cast<uid_t>(-1), static_cast<gid_t>(-1), 0755, nullptr);
+        return mkdir_p_root(root.c_str(), path, static_cast<uid_t>(-1), static_cast<gid_t>(-1), 0755,
+                            nullptr);
     };
     EXPECT_EQ(make("bare"), 1);
     EXPECT_EQ(make("a/b"), 1);
@@ -65,9 +66,8 @@ TEST(MakingDirectories, StaysInsideTheRoot) {
 
 struct Visit {
     std::string events;
-    std::function<int(RecurseDirEvent, const std::string &)> answer = [](RecurseDirEvent, const std::string &) {
-        return RECURSE_DIR_CONTINUE;
-    };
+    std::function<int(RecurseDirEvent, const std::string &)> answer =
+        [](RecurseDirEvent, const std::string &) { return RECURSE_DIR_CONTINUE; };
     static int tell(RecurseDirEvent event, const char *path, int, int, const dirent64 *, const struct statx *,
                     void *userdata) {
         auto *visit = static_cast<Visit *>(userdata);
@@ -108,12 +108,14 @@ TEST(WalkingTrees, EveryAnswerAtEveryEvent) {
     };
     for (const auto &[event, path, answer, result, events] : std::initializer_list<Case>{
              {RECURSE_DIR_ENTER, "a", RECURSE_DIR_SKIP_ENTRY, 0, "+a +b +b/c b/c/z -b/c -b d e "},
-             {RECURSE_DIR_ENTRY, "a/x", RECURSE_DIR_LEAVE_DIRECTORY, 0, "+a a/x -a +b +b/c b/c/z -b/c -b d e "},
+             {RECURSE_DIR_ENTRY, "a/x", RECURSE_DIR_LEAVE_DIRECTORY, 0,
+              "+a a/x -a +b +b/c b/c/z -b/c -b d e "},
              {RECURSE_DIR_ENTRY, "b/c/z", 1, 1, "+a a/x a/y -a +b +b/c b/c/z "},
              {RECURSE_DIR_LEAVE, "a", -EIO, -EIO, "+a a/x a/y -a "},
          }) {
         Visit visit;
-        visit.answer = [&, event = event, path = path, answer = answer](RecurseDirEvent now, const std::string &at) {
+        visit.answer = [&, event = event, path = path, answer = answer](RecurseDirEvent now,
+                                                                        const std::string &at) {
             return now == event && at == path ? answer : RECURSE_DIR_CONTINUE;
         };
         EXPECT_EQ(walk(visit, RECURSE_DIR_DEFAULT_DEPTH), result) << path;
@@ -127,11 +129,14 @@ TEST(WalkingTrees, MountsAndThousandsOfNames) {
         mkdir("/mnt/m", 0755);
         ASSERT_EQ(mount("tmpfs", "/mnt/m", "tmpfs", 0, nullptr), 0);
         Visit visit;
-        EXPECT_EQ(recurse_dir_at(AT_FDCWD, "/mnt", 0, RECURSE_DIR_DEFAULT_DEPTH, RECURSE_DIR_SAME_MOUNT, Visit::tell, &visit), 0);
+        EXPECT_EQ(recurse_dir_at(AT_FDCWD, "/mnt", 0, RECURSE_DIR_DEFAULT_DEPTH, RECURSE_DIR_SAME_MOUNT,
+                                 Visit::tell, &visit),
+                  0);
         EXPECT_EQ(visit.events, "mount:/mnt/m ");
 
         for (int i = 0; i < 5000; i++)
-            close(open(("/mnt/m/" + std::string(200, 'n') + std::to_string(i)).c_str(), O_CREAT | O_WRONLY, 0644));
+            close(open(("/mnt/m/" + std::string(200, 'n') + std::to_string(i)).c_str(), O_CREAT | O_WRONLY,
+                       0644));
         const OwnedFd fd(open("/mnt/m", O_RDONLY | O_DIRECTORY));
         OwnedBlock<DirectoryEntries> entries;
         ASSERT_EQ(readdir_all(fd.get(), RECURSE_DIR_SORT | RECURSE_DIR_ENSURE_TYPE, Out(entries)), 0);
@@ -143,8 +148,8 @@ TEST(WalkingTrees, MountsAndThousandsOfNames) {
 
 TEST(ConfigurationLists, EarliestDirectoryWinsAndMasksHide) {
     const ScratchFolder folder;
-    for (const char *name : {"usr/a.conf", "usr/b.conf", "usr/m.conf", "etc/a.conf", "etc/c.conf", "usr/.h.conf",
-                             "usr/x.conf~", "usr/y.txt", "etc/sub.conf/inside"})
+    for (const char *name : {"usr/a.conf", "usr/b.conf", "usr/m.conf", "etc/a.conf", "etc/c.conf",
+                             "usr/.h.conf", "usr/x.conf~", "usr/y.txt", "etc/sub.conf/inside"})
         folder.file(name, "text");
     folder.link("etc/m.conf", "/dev/null");
     const auto list = [&](ConfFilesFlags flags) {
@@ -157,10 +162,12 @@ TEST(ConfigurationLists, EarliestDirectoryWinsAndMasksHide) {
         return text;
     };
     EXPECT_EQ(list({}), "etc/a.conf usr/b.conf etc/c.conf etc/m.conf etc/sub.conf");
-    EXPECT_EQ(list(CONF_FILES_FILTER_MASKED | CONF_FILES_BASENAME | CONF_FILES_REGULAR), "a.conf b.conf c.conf");
+    EXPECT_EQ(list(CONF_FILES_FILTER_MASKED | CONF_FILES_BASENAME | CONF_FILES_REGULAR),
+              "a.conf b.conf c.conf");
     EXPECT_EQ(list(CONF_FILES_EXECUTABLE), "etc/sub.conf");
 
-    OwnedStrings files(strv_new("/usr/a.conf", "/etc/c.conf").release()), directories = strv_new("/etc", "/usr");
+    OwnedStrings files(strv_new("/usr/a.conf", "/etc/c.conf").release()),
+        directories = strv_new("/etc", "/usr");
     EXPECT_EQ(conf_files_insert(InOut(files), nullptr, directories.get(), "/etc/a.conf"), 0);
     EXPECT_EQ(conf_files_insert(InOut(files), nullptr, directories.get(), "/usr/c.conf"), 0);
     EXPECT_EQ(conf_files_insert(InOut(files), nullptr, directories.get(), "/usr/b.conf"), 0);

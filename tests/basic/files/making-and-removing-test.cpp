@@ -50,10 +50,12 @@ TEST(Ownership, NeverOpensAFileWiderOnTheWay) {
 
 TEST(MakingFiles, ReplacesAtOnceAndLeavesNothingBehind) {
     const ScratchFolder folder;
-    const std::string link = folder.file("link"), target = folder.path("other/file"), directory = folder.folder("folder");
+    const std::string link = folder.file("link"), target = folder.path("other/file"),
+                      directory = folder.folder("folder");
     EXPECT_EQ(symlink_idempotent("x", link.c_str(), false), -EEXIST);
-    for (const auto &[from, relative, expected] : std::initializer_list<std::tuple<std::string, bool, std::string>>{
-             {target, false, target}, {target, true, "other/file"}}) {
+    for (const auto &[from, relative, expected] :
+         std::initializer_list<std::tuple<std::string, bool, std::string>>{{target, false, target},
+                                                                           {target, true, "other/file"}}) {
         EXPECT_EQ(symlinkat_atomic_full(from.c_str(), AT_FDCWD, link.c_str(), relative), 0);
         OwnedString read;
         EXPECT_EQ(readlink_malloc(link.c_str(), Out(read)), 0);
@@ -102,7 +104,8 @@ TEST(Subvolumes, OrFoldersWithTheSameMode) {
 TEST(ExtendedAttributes, OfAnyLengthThroughAnyDescriptor) {
     const ScratchFolder folder;
     const std::string path = folder.file("file"), value(2000, 'v');
-    const OwnedFd named(open(path.c_str(), O_PATH | O_CLOEXEC)), opened(open(path.c_str(), O_RDWR | O_CLOEXEC));
+    const OwnedFd named(open(path.c_str(), O_PATH | O_CLOEXEC)),
+        opened(open(path.c_str(), O_RDWR | O_CLOEXEC));
     const int r = xsetxattr(named.get(), nullptr, "user.long", value.c_str(), SIZE_MAX, 0);
     if (r == -EOPNOTSUPP)
         GTEST_SKIP() << "this file system has none";
@@ -113,7 +116,8 @@ TEST(ExtendedAttributes, OfAnyLengthThroughAnyDescriptor) {
         EXPECT_EQ(read.get(), value);
         EXPECT_EQ(getxattr_at_malloc(fd, "", "user.long", 0, Out(read)), -EINVAL);
     }
-    for (const auto &[text, result] : {std::pair{std::string("yes"), 1}, std::pair{std::string("no\0", 3), -EINVAL}}) {
+    for (const auto &[text, result] :
+         {std::pair{std::string("yes"), 1}, std::pair{std::string("no\0", 3), -EINVAL}}) {
         EXPECT_EQ(xsetxattr(opened.get(), nullptr, "user.bool", text.data(), text.size(), 0), 0);
         EXPECT_EQ(getxattr_at_bool(AT_FDCWD, path.c_str(), "user.bool", 0), result);
     }
@@ -131,12 +135,14 @@ TEST(InodeFlags, ChangeUnderAMask) {
     unsigned flags, previous, now;
     if (read_attr_path(path.c_str(), &flags) < 0)
         GTEST_SKIP() << "this file system has none";
-    const int r = chattr_full(AT_FDCWD, path.c_str(), ~0u, FS_NODUMP_FL, &previous, &now, CHATTR_FALLBACK_BITWISE);
+    const int r =
+        chattr_full(AT_FDCWD, path.c_str(), ~0u, FS_NODUMP_FL, &previous, &now, CHATTR_FALLBACK_BITWISE);
     if (r < 0)
         GTEST_SKIP() << "this file system keeps none";
     EXPECT_EQ(r, 1);
     EXPECT_EQ(std::pair(previous, now), std::pair(flags, flags | FS_NODUMP_FL));
-    EXPECT_EQ(chattr_full(AT_FDCWD, path.c_str(), FS_NODUMP_FL, FS_NODUMP_FL, nullptr, nullptr, ChattrFlags{}), 0);
+    EXPECT_EQ(
+        chattr_full(AT_FDCWD, path.c_str(), FS_NODUMP_FL, FS_NODUMP_FL, nullptr, nullptr, ChattrFlags{}), 0);
     EXPECT_EQ(chattr_full(AT_FDCWD, path.c_str(), 0, FS_NODUMP_FL, nullptr, &now, ChattrFlags{}), 1);
     EXPECT_EQ(now, flags);
 }

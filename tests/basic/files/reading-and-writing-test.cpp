@@ -54,8 +54,9 @@ TEST(ReadingFiles, SizesFlagsAndOffsets) {
         const std::string path = folder.file("file", c.contents);
         OwnedString text;
         size_t size = 0;
-        EXPECT_EQ(read_full_file_full(AT_FDCWD, path.c_str(), c.offset, c.size, c.flags, nullptr, Out(text), &size),
-                  c.result)
+        EXPECT_EQ(
+            read_full_file_full(AT_FDCWD, path.c_str(), c.offset, c.size, c.flags, nullptr, Out(text), &size),
+            c.result)
             << c.what;
         EXPECT_EQ(std::string(text ? text.get() : "", size), c.expected) << c.what;
     }
@@ -100,8 +101,8 @@ TEST(ReadingFiles, WhatASocketServerWrites) {
     });
     OwnedString text;
     EXPECT_EQ(read_full_file(address.sun_path, Out(text), nullptr), -ENXIO);
-    EXPECT_EQ(read_full_file_full(AT_FDCWD, address.sun_path, UINT64_MAX, SIZE_MAX, READ_FULL_FILE_SOCKET, nullptr,
-                                  Out(text), nullptr),
+    EXPECT_EQ(read_full_file_full(AT_FDCWD, address.sun_path, UINT64_MAX, SIZE_MAX, READ_FULL_FILE_SOCKET,
+                                  nullptr, Out(text), nullptr),
               0);
     answer.join();
     EXPECT_STREQ(text.get(), "secret");
@@ -111,11 +112,13 @@ TEST(WritingFiles, InPlace) {
     const ScratchFolder folder;
     const std::string path = folder.path("deep/er/file");
     EXPECT_EQ(write_string_file(path.c_str(), "a", WRITE_STRING_FILE_CREATE), -ENOENT);
-    EXPECT_EQ(write_string_file(path.c_str(), "a", WRITE_STRING_FILE_CREATE | WRITE_STRING_FILE_MAKE_PARENTS), 0);
+    EXPECT_EQ(write_string_file(path.c_str(), "a", WRITE_STRING_FILE_CREATE | WRITE_STRING_FILE_MAKE_PARENTS),
+              0);
     EXPECT_EQ(text_of_file(path), "a\n");
     EXPECT_EQ(write_string_file(path.c_str(), "bc\n", WRITE_STRING_FILE_TRUNC), 0);
     EXPECT_EQ(text_of_file(path), "bc\n");
-    EXPECT_EQ(write_string_file(path.c_str(), "d", WRITE_STRING_FILE_TRUNC | WRITE_STRING_FILE_NO_NEWLINE), 0);
+    EXPECT_EQ(write_string_file(path.c_str(), "d", WRITE_STRING_FILE_TRUNC | WRITE_STRING_FILE_NO_NEWLINE),
+              0);
     EXPECT_EQ(text_of_file(path), "d");
     EXPECT_EQ(verify_file_at(AT_FDCWD, path.c_str(), "d", true), 1);
     EXPECT_EQ(verify_file_at(AT_FDCWD, path.c_str(), "dd", true), 0);
@@ -181,14 +184,16 @@ TEST(WritingFiles, ReadersNeverSeeHalf) {
     EXPECT_EQ(folder.names(), "folder state");
     struct stat status;
     umask(022);
-    ASSERT_EQ(write_string_file(path.c_str(), "x", ATOMIC | WRITE_STRING_FILE_PRIVATE | WRITE_STRING_FILE_SYNC), 0);
+    ASSERT_EQ(
+        write_string_file(path.c_str(), "x", ATOMIC | WRITE_STRING_FILE_PRIVATE | WRITE_STRING_FILE_SYNC), 0);
     ASSERT_EQ(stat(path.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 07777, 0600u);
 }
 
 TEST(Renaming, NeverLosesAFile) {
     const ScratchFolder folder;
-    const std::string a = folder.file("a", "same"), b = folder.file("b", "same"), c = folder.file("c", "same+");
+    const std::string a = folder.file("a", "same"), b = folder.file("b", "same"),
+                      c = folder.file("c", "same+");
     const auto conservative = [](const std::string &from, const std::string &to) {
         return conservative_renameat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str());
     };
@@ -224,7 +229,8 @@ TEST(TemporaryFiles, NamesAndLinking) {
         ASSERT_TRUE(fd);
         ASSERT_EQ(write(fd.get(), "x", 1), 1);
         EXPECT_EQ(link_tmpfile_at(fd.get(), AT_FDCWD, path.get(), target.c_str(), flags), 0);
-        EXPECT_EQ(link_tmpfile_at(fd.get(), AT_FDCWD, path.get(), target.c_str(), LinkTmpfileFlags{}), -EEXIST);
+        EXPECT_EQ(link_tmpfile_at(fd.get(), AT_FDCWD, path.get(), target.c_str(), LinkTmpfileFlags{}),
+                  -EEXIST);
         EXPECT_EQ(folder.names(), "target");
     }
 }

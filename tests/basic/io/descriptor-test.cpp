@@ -68,8 +68,8 @@ TEST(RearrangingStdio, NothingIsLostWhenNumbersOverlap) {
     constexpr int NONE = -EBADF;
     const struct {
         int input, output, error;
-    } cases[] = {{0, 1, 2},       {1, 0, 2},     {1, 2, 0},     {2, 2, 2},     {10, 11, 12},       {10, 10, 10},
-                 {11, 0, 0},      {0, 10, 1},    {NONE, 0, 10}, {10, NONE, 1}, {NONE, NONE, NONE}, {2, 1, NONE}};
+    } cases[] = {{0, 1, 2},  {1, 0, 2},  {1, 2, 0},     {2, 2, 2},     {10, 11, 12},       {10, 10, 10},
+                 {11, 0, 0}, {0, 10, 1}, {NONE, 0, 10}, {10, NONE, 1}, {NONE, NONE, NONE}, {2, 1, NONE}};
     for (const auto &[input, output, error] : cases)
         run_in_child([&, wanted = std::initializer_list<int>{input, output, error}] {
             std::map<int, ino_t> files{{NONE, file_behind(open("/dev/null", O_RDONLY | O_CLOEXEC))}};
@@ -128,7 +128,8 @@ TEST(OpeningFiles, SaysWhetherTheFileIsNew) {
     const std::string path = folder.path("file");
     const auto opened = [&](int flags, int wanted_error, bool wanted_new) {
         bool is_new = !wanted_new;
-        const OwnedFd fd(openat_report_new(AT_FDCWD, path.c_str(), O_RDWR | O_CLOEXEC | flags, 0600, &is_new));
+        const OwnedFd fd(
+            openat_report_new(AT_FDCWD, path.c_str(), O_RDWR | O_CLOEXEC | flags, 0600, &is_new));
         EXPECT_EQ(fd ? 0 : fd.get(), wanted_error);
         if (fd) {
             EXPECT_EQ(is_new, wanted_new);
@@ -142,13 +143,15 @@ TEST(OpeningFiles, SaysWhetherTheFileIsNew) {
     // A link to nowhere is neither there nor can it be made exclusively.
     ASSERT_EQ(symlink("nowhere", folder.path("link").c_str()), 0);
     bool is_new;
-    EXPECT_EQ(openat_report_new(AT_FDCWD, folder.path("link").c_str(), O_RDWR | O_CREAT, 0600, &is_new), -EEXIST);
+    EXPECT_EQ(openat_report_new(AT_FDCWD, folder.path("link").c_str(), O_RDWR | O_CREAT, 0600, &is_new),
+              -EEXIST);
 }
 
 TEST(DescriptorNames, ForPassingOn) {
     EXPECT_TRUE(fdname_is_valid(""));
     EXPECT_TRUE(fdname_is_valid(std::string(255, 'a').c_str()));
-    for (const std::string &name : {std::string(256, 'a'), std::string("a:b"), std::string("\t"), std::string("ä")})
+    for (const std::string &name :
+         {std::string(256, 'a'), std::string("a:b"), std::string("\t"), std::string("ä")})
         EXPECT_FALSE(fdname_is_valid(name.c_str())) << name;
     EXPECT_FALSE(fdname_is_valid(nullptr));
 }

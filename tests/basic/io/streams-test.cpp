@@ -74,7 +74,8 @@ TEST(OpeningStreams, AListeningSocketGivesWhatItsServerWrites) {
 
     OwnedStream f;
     EXPECT_EQ(xfopenat_full(AT_FDCWD, path.c_str(), "re", 0, StreamOpenFlags{}, nullptr, Out(f)), -ENXIO);
-    EXPECT_EQ(xfopenat_full(AT_FDCWD, path.c_str(), "re", 0, XFOPEN_CONNECT_UNIX, nullptr, Out(f)), -ECONNREFUSED);
+    EXPECT_EQ(xfopenat_full(AT_FDCWD, path.c_str(), "re", 0, XFOPEN_CONNECT_UNIX, nullptr, Out(f)),
+              -ECONNREFUSED);
     ASSERT_EQ(listen(listening.get(), 1), 0);
     std::thread server([&] {
         const OwnedFd connection(accept(listening.get(), nullptr, nullptr));

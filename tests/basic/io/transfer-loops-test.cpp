@@ -1,5 +1,5 @@
-#include "basic/io/transfer-loops.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
 #include "basic/time/time-values.h"
 #include "tests/support/scratch-folder.h"
 
@@ -120,7 +120,8 @@ TEST(SparseWrite, LongZerosBecomeHoles) {
     const ScratchFolder folder;
     for (const auto &[bytes, run_length, blocks] : cases) {
         const OwnedFd fd(open(folder.path("file").c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-        EXPECT_EQ(sparse_write(fd.get(), bytes.data(), bytes.size(), run_length), static_cast<ssize_t>(bytes.size()));
+        EXPECT_EQ(sparse_write(fd.get(), bytes.data(), bytes.size(), run_length),
+                  static_cast<ssize_t>(bytes.size()));
         EXPECT_EQ(lseek(fd.get(), 0, SEEK_CUR), static_cast<off_t>(bytes.size()));
         ASSERT_EQ(ftruncate(fd.get(), static_cast<off_t>(bytes.size())), 0);
         EXPECT_EQ(text_of_file(folder.path("file")), bytes);

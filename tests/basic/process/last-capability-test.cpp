@@ -12,8 +12,8 @@ namespace {
 TEST(LastCapability, FromTheKernelsFileOrByProbing) {
     const unsigned known = cap_last_cap();
     EXPECT_GE(known, 40u);
-    for (const auto &[contents, last] :
-         std::initializer_list<std::pair<const char *, unsigned>>{{"63\n", 62}, {"37\n", 37}, {"many\n", known}})
+    for (const auto &[contents, last] : std::initializer_list<std::pair<const char *, unsigned>>{
+             {"63\n", 62}, {"37\n", 37}, {"many\n", known}})
         run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/tmp"}}, [&] {
             std::ofstream("/tmp/last") << contents;
             ASSERT_EQ(mount("/tmp/last", "/proc/sys/kernel/cap_last_cap", nullptr, MS_BIND, nullptr), 0);

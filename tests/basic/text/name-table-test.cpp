@@ -8,7 +8,8 @@ namespace {
 
 enum Colour { COLOUR_OFF, COLOUR_RED, COLOUR_BLUE, _COLOUR_MAX, _COLOUR_INVALID = -EINVAL };
 
-constexpr NameTable<Colour, _COLOUR_MAX> colours{{{COLOUR_BLUE, "blue"}, {COLOUR_OFF, "no-colour"}, {COLOUR_RED, "red"}}};
+constexpr NameTable<Colour, _COLOUR_MAX> colours{
+    {{COLOUR_BLUE, "blue"}, {COLOUR_OFF, "no-colour"}, {COLOUR_RED, "red"}}};
 constexpr NameTable<int, 5> levels{{{1, "low"}, {4, "high"}}};
 
 DECLARE_NAMES(colour, Colour);
@@ -37,8 +38,13 @@ TEST(NameTable, BooleansStandForValues) {
 
 TEST(NameTable, NumbersFillTheGaps) {
     EXPECT_EQ(level_from_string("high"), 4);
-    for (const auto &[text, value] : std::initializer_list<std::pair<const char *, int>>{
-             {"13", 13}, {"127", 127}, {"128", -EINVAL}, {"-1", -EINVAL}, {"medium", -EINVAL}, {"010", 10}, {nullptr, -EINVAL}})
+    for (const auto &[text, value] : std::initializer_list<std::pair<const char *, int>>{{"13", 13},
+                                                                                         {"127", 127},
+                                                                                         {"128", -EINVAL},
+                                                                                         {"-1", -EINVAL},
+                                                                                         {"medium", -EINVAL},
+                                                                                         {"010", 10},
+                                                                                         {nullptr, -EINVAL}})
         EXPECT_EQ(level_from_string(text), value) << text;
     for (const auto &[value, text] : std::initializer_list<std::pair<int, const char *>>{
              {1, "low"}, {2, "2"}, {127, "127"}, {128, nullptr}, {-1, nullptr}}) {

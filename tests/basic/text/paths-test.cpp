@@ -88,18 +88,10 @@ TEST(Paths, Validity) {
         string path;
         bool valid, safe, normalized;
     } cases[] = {
-        {"", false, false, false},
-        {"/", true, true, true},
-        {".", true, true, false},
-        {"a/b/", true, true, true},
-        {"./a", true, true, false},
-        {"a/.", true, true, false},
-        {"a/./b", true, true, false},
-        {"a//b", true, true, false},
-        {"a/../b", true, false, false},
-        {"a/..b", true, true, true},
-        {long_name, true, true, true},
-        {too_long_name, false, false, false},
+        {"", false, false, false},    {"/", true, true, true},       {".", true, true, false},
+        {"a/b/", true, true, true},   {"./a", true, true, false},    {"a/.", true, true, false},
+        {"a/./b", true, true, false}, {"a//b", true, true, false},   {"a/../b", true, false, false},
+        {"a/..b", true, true, true},  {long_name, true, true, true}, {too_long_name, false, false, false},
     };
     for (const auto &c : cases) {
         EXPECT_EQ(path_is_valid(c.path.c_str()), c.valid) << c.path;
@@ -133,8 +125,9 @@ TEST(Paths, FileNames) {
 
 TEST(PathOrder, IsTotal) {
     const string invalid = "/foo/" + too_long_name, later_invalid = invalid + "y";
-    const char *ordered[] = {nullptr,    "a",        "/",        "/foo",          "/foo/a",              "/foo/aaa",
-                             "/foo/aaa/b", "/foo/bar", invalid.c_str(), later_invalid.c_str(), "/foo-x", "/fop"};
+    const char *ordered[] = {nullptr,    "a",          "/",        "/foo",          "/foo/a",
+                             "/foo/aaa", "/foo/aaa/b", "/foo/bar", invalid.c_str(), later_invalid.c_str(),
+                             "/foo-x",   "/fop"};
     for (size_t i = 0; i < std::size(ordered); i++)
         for (size_t j = 0; j < std::size(ordered); j++) {
             const int r = path_compare(ordered[i], ordered[j]);
@@ -178,8 +171,10 @@ TEST(Paths, StartsWith) {
     };
     for (const auto &c : cases) {
         EXPECT_STREQ(path_startswith(c.path, c.prefix), c.rest) << c.path << " " << c.prefix;
-        EXPECT_STREQ(path_startswith_full(c.path, c.prefix, PATH_STARTSWITH_KEEP_SLASH), c.with_slash) << c.path;
-        EXPECT_STREQ(path_startswith_full(c.path, c.prefix, PATH_STARTSWITH_NO_DOTDOT), c.no_dotdot) << c.path;
+        EXPECT_STREQ(path_startswith_full(c.path, c.prefix, PATH_STARTSWITH_KEEP_SLASH), c.with_slash)
+            << c.path;
+        EXPECT_STREQ(path_startswith_full(c.path, c.prefix, PATH_STARTSWITH_NO_DOTDOT), c.no_dotdot)
+            << c.path;
     }
     const char *const list[] = {"/x", "/a", nullptr};
     EXPECT_STREQ(path_startswith_strv("/a/b", list), "b");
@@ -238,13 +233,15 @@ TEST(Paths, Simplifying) {
              {"/a//", "/a", "/a/"},
              {too_long, "/a/" + too_long_name + "//b/.", "/a/" + too_long_name + "//b/."}}) {
         EXPECT_EQ(path_simplify(OwnedString(strdup(path.c_str())).get()), simple) << path;
-        EXPECT_EQ(path_simplify_full(OwnedString(strdup(path.c_str())).get(), PATH_SIMPLIFY_TRAILING_SLASH), with_slash)
+        EXPECT_EQ(path_simplify_full(OwnedString(strdup(path.c_str())).get(), PATH_SIMPLIFY_TRAILING_SLASH),
+                  with_slash)
             << path;
     }
 }
 
 TEST(Paths, Relative) {
-    for (const auto &[from, to, result] : std::initializer_list<std::tuple<const char *, const char *, const char *>>{
+    for (const auto &[from, to, result] :
+         std::initializer_list<std::tuple<const char *, const char *, const char *>>{
              {"/a/b/c", "/a/d", "../../d"},
              {"/a", "/a/", "."},
              {"/a/b", "/a", ".."},
@@ -298,7 +295,8 @@ TEST(Paths, TakingApart) {
     EXPECT_EQ(path_extract_directory(nullptr, nullptr), -EINVAL);
     EXPECT_EQ(last_path_component(nullptr), nullptr);
 
-    for (const auto &[path, filename, result] : std::initializer_list<std::tuple<const char *, const char *, const char *>>{
+    for (const auto &[path, filename, result] :
+         std::initializer_list<std::tuple<const char *, const char *, const char *>>{
              {"/a/b", "c", "/a/c"}, {"/a/b", "/c", "/c"}, {"b", "c", "c"}, {"/b", "c", "/c"}}) {
         OwnedString sibling;
         EXPECT_EQ(file_in_same_dir(path, filename, Out(sibling)), 0) << path;

@@ -1,10 +1,10 @@
 #include "tests/boot/bare-machine/bare-machine.h"
 
+#include "boot/runtime/boot-console.h"
 #include "boot/runtime/heap.h"
 #include "boot/runtime/machine.h"
 #include "boot/runtime/ports.h"
 #include "boot/runtime/processor-features.h"
-#include "boot/runtime/boot-console.h"
 #include "boot/runtime/serial-port.h"
 #include "boot/unpack/library-call.h"
 #include "boot/unpack/paging-depth.h"
@@ -53,11 +53,16 @@ uint8_t BareMachine::in_byte(uint16_t port) {
         return 0xff;
     const bool divisor = serial->second.line_control & 0x80;
     switch (port & 7) {
-    case 0: return divisor ? static_cast<uint8_t>(serial->second.divisor) : 0;
-    case 1: return divisor ? static_cast<uint8_t>(serial->second.divisor >> 8) : 0;
-    case 3: return serial->second.line_control;
-    case 5: return TRANSMITTER_EMPTY;
-    default: return 0;
+    case 0:
+        return divisor ? static_cast<uint8_t>(serial->second.divisor) : 0;
+    case 1:
+        return divisor ? static_cast<uint8_t>(serial->second.divisor >> 8) : 0;
+    case 3:
+        return serial->second.line_control;
+    case 5:
+        return TRANSMITTER_EMPTY;
+    default:
+        return 0;
     }
 }
 
@@ -82,7 +87,9 @@ void BareMachine::out_byte(uint8_t value, uint16_t port) {
         if (divisor)
             serial->second.divisor = static_cast<uint16_t>((serial->second.divisor & 0xff) | value << 8);
         break;
-    case 3: serial->second.line_control = value; break;
+    case 3:
+        serial->second.line_control = value;
+        break;
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
-// Stands in for a machine without an operating system: low memory, I/O ports, control registers and the image's marks.
+// Stands in for a machine without an operating system: low memory, I/O ports, control registers and the
+// image's marks.
 #include <cstdint>
 #include <map>
 #include <string>

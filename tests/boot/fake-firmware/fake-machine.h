@@ -1,5 +1,6 @@
 #pragma once
-// Stands in for the processor's privileged instructions and for the parts of the image that need the real machine.
+// Stands in for the processor's privileged instructions and for the parts of the image that need the real
+// machine.
 #include <string>
 
 #include "boot/unpack/kernel-unpack.h"

@@ -11,18 +11,21 @@ struct Display {
     EfiGraphicsOutput::Current current{};
     std::vector<EfiGraphicsMode> modes;
 
-    explicit Display(std::vector<EfiGraphicsMode> offered, uint64_t base = 0xc0000000) : modes(std::move(offered)) {
+    explicit Display(std::vector<EfiGraphicsMode> offered, uint64_t base = 0xc0000000)
+        : modes(std::move(offered)) {
         current = {static_cast<uint32_t>(modes.size()), 0, modes.data(), sizeof(EfiGraphicsMode), base, 0};
     }
     static Display &of(EfiGraphicsOutput *protocol) { return *reinterpret_cast<Display *>(protocol); }
 
     // A mode without a width can't be queried.
-    static FIRMWARE_CALL EfiStatus query(EfiGraphicsOutput *protocol, uint32_t number, size_t *size, EfiGraphicsMode **ret) {
+    static FIRMWARE_CALL EfiStatus query(EfiGraphicsOutput *protocol, uint32_t number, size_t *size,
+                                         EfiGraphicsMode **ret) {
         const EfiGraphicsMode &mode = of(protocol).modes.at(number);
         if (!mode.HorizontalResolution)
             return EFI_DEVICE_ERROR;
         *size = sizeof mode;
-        TRY_EFI(boot_services()->AllocatePool(EFI_BOOT_SERVICES_DATA, sizeof mode, reinterpret_cast<void **>(ret)));
+        TRY_EFI(boot_services()->AllocatePool(EFI_BOOT_SERVICES_DATA, sizeof mode,
+                                              reinterpret_cast<void **>(ret)));
         **ret = mode;
         return EFI_SUCCESS;
     }
@@ -39,7 +42,8 @@ struct Display {
 EfiGraphicsMode mode(uint32_t width, uint32_t height, EfiPixelFormat format) {
     return {0, width, height, format, 0, 0, 0, 0, width + 8};
 }
-EfiGraphicsMode masked(uint32_t width, uint32_t height, uint32_t red, uint32_t green, uint32_t blue, uint32_t reserved) {
+EfiGraphicsMode masked(uint32_t width, uint32_t height, uint32_t red, uint32_t green, uint32_t blue,
+                       uint32_t reserved) {
     return {0, width, height, EFI_PIXEL_BIT_MASK, red, green, blue, reserved, width};
 }
 
@@ -124,17 +128,17 @@ TEST(Graphics, TheListWaitsForAKey) {
         stub_parse_efifb_options("list");
         screen_info screen{};
         EXPECT_EQ(stub_graphics_init(screen), EFI_SUCCESS);
-        EXPECT_EQ(firmware.console,
-                  "Available graphics modes are 0-6\r\n"
-                  "  * = current mode\r\n"
-                  "  - = unusable mode\r\n"
-                  "Mode   0 * : Resolution 640x480-bgr\r\n"
-                  "Mode   1  -: Resolution 4000x4000-blt\r\n"
-                  "Mode   2   : Resolution 1024x768-24\r\n"
-                  "Mode   4   : Resolution 1024x768-rgb\r\n"
-                  "Mode   5   : Resolution 1024x768-bgr\r\n"
-                  "Mode   6   : Resolution 800x1-bgr\r\n"
-                  "\r\nPress any key to continue (or wait 10 seconds)\r\n" + complaint);
+        EXPECT_EQ(firmware.console, "Available graphics modes are 0-6\r\n"
+                                    "  * = current mode\r\n"
+                                    "  - = unusable mode\r\n"
+                                    "Mode   0 * : Resolution 640x480-bgr\r\n"
+                                    "Mode   1  -: Resolution 4000x4000-blt\r\n"
+                                    "Mode   2   : Resolution 1024x768-24\r\n"
+                                    "Mode   4   : Resolution 1024x768-rgb\r\n"
+                                    "Mode   5   : Resolution 1024x768-bgr\r\n"
+                                    "Mode   6   : Resolution 800x1-bgr\r\n"
+                                    "\r\nPress any key to continue (or wait 10 seconds)\r\n" +
+                                        complaint);
         EXPECT_EQ(firmware.count("Stall"), complaint.empty() ? 0 : 1);
         EXPECT_EQ(firmware.count("CloseEvent"), complaint.empty() ? 1 : 0);
     }
@@ -142,10 +146,12 @@ TEST(Graphics, TheListWaitsForAKey) {
 
 std::string describe(const screen_info &screen) {
     char text[200];
-    snprintf(text, sizeof text, "%x: %ux%u-%u line %u size %u at %x%08x, red %u@%u green %u@%u blue %u@%u rest %u@%u, caps %x",
-             screen.orig_video_isVGA, screen.lfb_width, screen.lfb_height, screen.lfb_depth, screen.lfb_linelength,
-             screen.lfb_size, screen.ext_lfb_base, screen.lfb_base, screen.red_size, screen.red_pos, screen.green_size,
-             screen.green_pos, screen.blue_size, screen.blue_pos, screen.rsvd_size, screen.rsvd_pos, screen.capabilities);
+    snprintf(text, sizeof text,
+             "%x: %ux%u-%u line %u size %u at %x%08x, red %u@%u green %u@%u blue %u@%u rest %u@%u, caps %x",
+             screen.orig_video_isVGA, screen.lfb_width, screen.lfb_height, screen.lfb_depth,
+             screen.lfb_linelength, screen.lfb_size, screen.ext_lfb_base, screen.lfb_base, screen.red_size,
+             screen.red_pos, screen.green_size, screen.green_pos, screen.blue_size, screen.blue_pos,
+             screen.rsvd_size, screen.rsvd_pos, screen.capabilities);
     return text;
 }
 
@@ -156,9 +162,11 @@ TEST(Graphics, TheFramebufferIsDescribed) {
         std::string expected;
     } cases[] = {
         {mode(1024, 768, EFI_PIXEL_RGB), 0x100000000,
-         "70: 1024x768-32 line 4128 size 3170304 at 100000000, red 8@0 green 8@8 blue 8@16 rest 8@24, caps 3"},
+         "70: 1024x768-32 line 4128 size 3170304 at 100000000, red 8@0 green 8@8 blue 8@16 rest 8@24, caps "
+         "3"},
         {mode(1024, 768, EFI_PIXEL_BGR), 0xc0000000,
-         "70: 1024x768-32 line 4128 size 3170304 at 0c0000000, red 8@16 green 8@8 blue 8@0 rest 8@24, caps 1"},
+         "70: 1024x768-32 line 4128 size 3170304 at 0c0000000, red 8@16 green 8@8 blue 8@0 rest 8@24, caps "
+         "1"},
         {masked(640, 480, 0xf800, 0x7e0, 0x1f, 0), 0xc0000000,
          "70: 640x480-16 line 1280 size 614400 at 0c0000000, red 5@11 green 6@5 blue 5@0 rest 0@0, caps 1"},
     };

@@ -46,8 +46,8 @@ TEST(RandomPlace, EveryAlignedPlaceCanBeChosen) {
         FakeFirmware firmware;
         firmware.memory = map;
         uint64_t address = 0;
-        const EfiStatus status =
-            stub_pages_alloc_random({32 * MIB - 100, SLOT, random, EFI_LOADER_CODE, lowest, highest}, &address);
+        const EfiStatus status = stub_pages_alloc_random(
+            {32 * MIB - 100, SLOT, random, EFI_LOADER_CODE, lowest, highest}, &address);
         EXPECT_EQ(status, expected ? EFI_SUCCESS : EFI_OUT_OF_RESOURCES) << name;
         EXPECT_EQ(address, expected) << name;
         EXPECT_EQ(firmware.blocks_in_use(), expected ? 1u : 0u) << name;
@@ -64,7 +64,8 @@ TEST(PagesBelow, KeepTheLimit) {
     EXPECT_EQ(firmware.count("FreePages"), 1);
 
     firmware.no_memory_below = 0x2fff;
-    EXPECT_EQ(stub_pages_alloc_below(1, &address, 0x2ffe), EFI_OUT_OF_RESOURCES) << "the last page isn't whole";
+    EXPECT_EQ(stub_pages_alloc_below(1, &address, 0x2ffe), EFI_OUT_OF_RESOURCES)
+        << "the last page isn't whole";
     EXPECT_EQ(stub_pages_alloc_below(1, &address, NO_MEMORY_LIMIT), EFI_SUCCESS);
 }
 
@@ -87,10 +88,12 @@ struct Protection {
         current->calls += text;
         return status;
     }
-    static FIRMWARE_CALL EfiStatus set_attributes(EfiMemoryAttributes *, uint64_t start, uint64_t size, uint64_t bits) {
+    static FIRMWARE_CALL EfiStatus set_attributes(EfiMemoryAttributes *, uint64_t start, uint64_t size,
+                                                  uint64_t bits) {
         return note("set", start, size, bits, current->set_status);
     }
-    static FIRMWARE_CALL EfiStatus clear_attributes(EfiMemoryAttributes *, uint64_t start, uint64_t size, uint64_t bits) {
+    static FIRMWARE_CALL EfiStatus clear_attributes(EfiMemoryAttributes *, uint64_t start, uint64_t size,
+                                                    uint64_t bits) {
         return note("clear", start, size, bits, current->clear_status);
     }
     static FIRMWARE_CALL EfiStatus set_space(uint64_t start, uint64_t size, uint64_t bits) {
@@ -121,9 +124,10 @@ TEST(Protection, UsesWhatTheFirmwareOffers) {
     protection.set_status = EFI_DEVICE_ERROR;
     EXPECT_EQ(stub_adjust_memory_attributes(0x10800, 0x3000), EFI_SUCCESS);
     EXPECT_EQ(protection.calls, "space 10000+1000=8 space 13000+1000=8 ");
-    EXPECT_EQ(firmware.console,
-              "EFI stub: WARNING: Unable to unprotect memory range [00010000,00011000]: 8000000000000007\r\n"
-              "EFI stub: WARNING: Unable to unprotect memory range [00013000,00014000]: 8000000000000007\r\n");
+    EXPECT_EQ(
+        firmware.console,
+        "EFI stub: WARNING: Unable to unprotect memory range [00010000,00011000]: 8000000000000007\r\n"
+        "EFI stub: WARNING: Unable to unprotect memory range [00013000,00014000]: 8000000000000007\r\n");
 
     protection_services.attributes = &protection.attributes;
     const struct {
@@ -178,7 +182,8 @@ TEST(ExitBoot, TriesAgainOnceWhenTheMapChanged) {
         {"no map at all", 0, EFI_SUCCESS, "GetMemoryMap", 1, EFI_LOAD_ERROR, 0, 0, false},
         {"no map", 0, EFI_SUCCESS, "GetMemoryMap", 2, EFI_DEVICE_ERROR, 0, 0, false},
         {"no second map", 1, EFI_SUCCESS, "GetMemoryMap", 3, EFI_DEVICE_ERROR, 1, 1, true},
-        {"map can't be published", 0, EFI_SUCCESS, "InstallConfigurationTable", 1, EFI_DEVICE_ERROR, 0, 0, false},
+        {"map can't be published", 0, EFI_SUCCESS, "InstallConfigurationTable", 1, EFI_DEVICE_ERROR, 0, 0,
+         false},
     };
     for (const auto &[name, stale_keys, callback, failing, nth, expected, looks, exits, published] : cases) {
         FakeFirmware firmware;
@@ -211,13 +216,15 @@ struct PciDevice {
         memcpy(value, offset == 0x0a ? &of(device).device_class : &of(device).command, 2);
         return EFI_SUCCESS;
     }
-    static FIRMWARE_CALL EfiStatus write(EfiPciIo *device, EfiPciWidth, uint32_t offset, size_t, void *value) {
+    static FIRMWARE_CALL EfiStatus write(EfiPciIo *device, EfiPciWidth, uint32_t offset, size_t,
+                                         void *value) {
         EXPECT_EQ(offset, 4u);
         if (of(device).write_status == EFI_SUCCESS)
             memcpy(&of(device).command, value, 2);
         return of(device).write_status;
     }
-    static FIRMWARE_CALL EfiStatus locate(EfiPciIo *device, uint64_t *, uint64_t *bus, uint64_t *, uint64_t *) {
+    static FIRMWARE_CALL EfiStatus locate(EfiPciIo *device, uint64_t *, uint64_t *bus, uint64_t *,
+                                          uint64_t *) {
         *bus = of(device).bus;
         return EFI_SUCCESS;
     }
@@ -248,7 +255,8 @@ std::string describe(const e820_entry &entry) {
 }
 
 // Converts the firmware's map in the way that the boot does.
-EfiStatus convert(FakeFirmware &firmware, boot_params &parameters, const std::vector<EfiMemoryDescriptor> &reserved,
+EfiStatus convert(FakeFirmware &firmware, boot_params &parameters,
+                  const std::vector<EfiMemoryDescriptor> &reserved,
                   const std::vector<EfiMemoryDescriptor> &final) {
     MemoryTableExtension extension;
     firmware.memory = reserved;
@@ -273,11 +281,13 @@ TEST(MemoryTable, ConvertsAndJoinsDescriptors) {
     std::string entries;
     for (int i = 0; i < parameters.e820_entries; i++)
         entries += describe(parameters.e820_table[i]);
-    EXPECT_EQ(entries, "0+1000=2 1000+4000=1 5000+2000=2 7000+1000=1 8000+1000=5 9000+1000=3 a000+1000=4 b000+3000=2 "
-                       "e000+1000=7 100000+1000=1 102000+1000=1 ");
+    EXPECT_EQ(entries,
+              "0+1000=2 1000+4000=1 5000+2000=2 7000+1000=1 8000+1000=5 9000+1000=3 a000+1000=4 b000+3000=2 "
+              "e000+1000=7 100000+1000=1 102000+1000=1 ");
     EXPECT_EQ(parameters.alt_mem_k, 0x8000u);
     EXPECT_EQ(memcmp(&parameters.efi_info, "EL64", 4), 0);
-    EXPECT_EQ(joined(parameters.efi_info.efi_systab, parameters.efi_info.efi_systab_hi), address_of(&firmware.table));
+    EXPECT_EQ(joined(parameters.efi_info.efi_systab, parameters.efi_info.efi_systab_hi),
+              address_of(&firmware.table));
 }
 
 TEST(MemoryTable, SpillsIntoAnExtension) {
@@ -291,18 +301,16 @@ TEST(MemoryTable, SpillsIntoAnExtension) {
         size_t reserved, final;
         EfiStatus expected;
     } cases[] = {
-        {96, 128, EFI_SUCCESS},
-        {96, 129, EFI_BUFFER_TOO_SMALL},
-        {97, 129, EFI_SUCCESS},
-        {97, 130, EFI_BUFFER_TOO_SMALL},
-        {200, 232, EFI_SUCCESS},
+        {96, 128, EFI_SUCCESS},          {96, 129, EFI_BUFFER_TOO_SMALL}, {97, 129, EFI_SUCCESS},
+        {97, 130, EFI_BUFFER_TOO_SMALL}, {200, 232, EFI_SUCCESS},
     };
     for (const auto &[reserved, final, expected] : cases) {
         FakeFirmware firmware;
         setup_data_node other{0, SETUP_PCI, 0};
         boot_params parameters{};
         parameters.hdr.setup_data = address_of(&other);
-        EXPECT_EQ(convert(firmware, parameters, scattered(reserved), scattered(final)), expected) << reserved << ' ' << final;
+        EXPECT_EQ(convert(firmware, parameters, scattered(reserved), scattered(final)), expected)
+            << reserved << ' ' << final;
         if (expected != EFI_SUCCESS)
             continue;
         EXPECT_EQ(parameters.e820_entries, 128);

@@ -32,8 +32,10 @@ TEST(LoadOptions, BecomeTheCommandLine) {
         {u"a\xd800", "a"},
         {u"a\xd800x", "a\xed\xa0\x80x"},
         {std::u16string(2047, 'x'), std::string(2047, 'x')},
-        {std::u16string(4096, 'x'), "", "EFI stub: ERROR: Command line is too long: truncated to 0 bytes\r\n"},
-        {words, std::string(2000, 'a'), "EFI stub: ERROR: Command line is too long: truncated to 2000 bytes\r\n"},
+        {std::u16string(4096, 'x'), "",
+         "EFI stub: ERROR: Command line is too long: truncated to 0 bytes\r\n"},
+        {words, std::string(2000, 'a'),
+         "EFI stub: ERROR: Command line is too long: truncated to 2000 bytes\r\n"},
     };
     for (const auto &[options, expected, complaint] : cases) {
         FakeFirmware firmware;
@@ -74,8 +76,10 @@ TEST(LoadOptions, AreTakenOutOfAWholeBootEntry) {
         {"unknown attribute", BootEntry{.attributes = 2}.bytes(), false},
         {"description without end", BootEntry{.description = u"Linux", .paths = ""}.bytes(), false},
         {"wrong length", BootEntry{.length_error = 1}.bytes(), false},
-        {"node shorter than its header", BootEntry{.paths = std::string("\x04\x04\x03\0", 4) + end_only}.bytes(), false},
-        {"node longer than the record", BootEntry{.paths = std::string("\x04\x04\xff\xff", 4)}.bytes(), false},
+        {"node shorter than its header",
+         BootEntry{.paths = std::string("\x04\x04\x03\0", 4) + end_only}.bytes(), false},
+        {"node longer than the record", BootEntry{.paths = std::string("\x04\x04\xff\xff", 4)}.bytes(),
+         false},
         {"too short for an entry", std::string("\1\0\0\0\0", 5), false},
     };
     FakeFirmware firmware;
@@ -89,7 +93,8 @@ TEST(LoadOptions, AreTakenOutOfAWholeBootEntry) {
     }
     EXPECT_EQ(firmware.console,
               "EFI stub: WARNING: [Firmware Bug]: LoadOptions is an EFI_LOAD_OPTION descriptor\r\n"
-              "EFI stub: WARNING: [Firmware Bug]: Using OptionalData as a workaround\r\n") << "said once";
+              "EFI stub: WARNING: [Firmware Bug]: Using OptionalData as a workaround\r\n")
+        << "said once";
 
     const std::string bare = BootEntry{}.bytes();
     const void *data = bare.data();
@@ -102,9 +107,13 @@ TEST(LoadOptions, AreTakenOutOfAWholeBootEntry) {
 std::string describe(const StubOptions &options) {
     std::string text;
     const std::pair<bool, const char *> flags[] = {
-        {options.nokaslr, "nokaslr "}, {options.noinitrd, "noinitrd "}, {options.no5lvl, "no5lvl "},
-        {options.nochunk, "nochunk "}, {options.disable_early_pci_dma, "nodma "},
-        {options.mem_encrypt > 0, "encrypt "}, {options.mem_encrypt < 0, "plain "},
+        {options.nokaslr, "nokaslr "},
+        {options.noinitrd, "noinitrd "},
+        {options.no5lvl, "no5lvl "},
+        {options.nochunk, "nochunk "},
+        {options.disable_early_pci_dma, "nodma "},
+        {options.mem_encrypt > 0, "encrypt "},
+        {options.mem_encrypt < 0, "plain "},
     };
     for (const auto &[set, name] : flags)
         text += set ? name : "";

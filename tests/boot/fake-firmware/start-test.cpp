@@ -47,7 +47,8 @@ TEST(Start, TheKernelGetsWhatItNeeds) {
 
     const boot_params &parameters = *end.parameters;
     EXPECT_EQ(boot_parameters, &parameters);
-    EXPECT_STREQ(at_address<char>(command_line_address(parameters)), "nokaslr root=/dev/vda initrd=initrd.img");
+    EXPECT_STREQ(at_address<char>(command_line_address(parameters)),
+                 "nokaslr root=/dev/vda initrd=initrd.img");
     EXPECT_EQ(parameters.hdr.type_of_loader, 0x21);
     EXPECT_EQ(parameters.hdr.root_flags, 1);
     EXPECT_EQ(parameters.hdr.vid_mode, 0xffff);
@@ -55,7 +56,9 @@ TEST(Start, TheKernelGetsWhatItNeeds) {
     EXPECT_EQ(parameters.secure_boot, SECURE_BOOT_DISABLED);
     EXPECT_EQ(parameters.e820_entries, 3);
     EXPECT_EQ(joined(parameters.hdr.ramdisk_size, parameters.ext_ramdisk_size), 7u);
-    EXPECT_EQ(memcmp(at_address<char>(joined(parameters.hdr.ramdisk_image, parameters.ext_ramdisk_image)), "ramdisk", 7), 0);
+    EXPECT_EQ(memcmp(at_address<char>(joined(parameters.hdr.ramdisk_image, parameters.ext_ramdisk_image)),
+                     "ramdisk", 7),
+              0);
     EXPECT_EQ(start.firmware.console, "");
 }
 
@@ -119,26 +122,33 @@ TEST(Start, FailuresEndTheImage) {
         EfiStatus status;
         std::string console;
     } cases[] = {
-        {"no system table", [](Start &start) { start.firmware.table.Hdr.Signature++; }, EFI_INVALID_PARAMETER, ""},
+        {"no system table", [](Start &start) { start.firmware.table.Hdr.Signature++; }, EFI_INVALID_PARAMETER,
+         ""},
         {"no image", [](Start &start) { start.firmware.devices.clear(); }, EFI_UNSUPPORTED,
          "EFI stub: ERROR: Failed to get handle for LOADED_IMAGE_PROTOCOL\r\n"},
-        {"no page", [](Start &start) { start.firmware.fail("AllocatePages", EFI_NOT_READY); }, EFI_NOT_READY, ""},
+        {"no page", [](Start &start) { start.firmware.fail("AllocatePages", EFI_NOT_READY); }, EFI_NOT_READY,
+         ""},
         {"no command line", [](Start &start) { start.firmware.fail("AllocatePool", EFI_NOT_READY); },
          EFI_OUT_OF_RESOURCES, ""},
-        {"no pages for the paging switch", [](Start &start) {
+        {"no pages for the paging switch",
+         [](Start &start) {
              machine.offers_five_levels = true;
              start.firmware.fail("AllocatePages", EFI_NOT_READY, 2);
-         }, EFI_NOT_READY, "EFI stub: ERROR: efi_setup_5level_paging() failed!\r\n" + common},
-        {"no copy of the options", [](Start &start) { start.firmware.fail("AllocatePool", EFI_NOT_READY, 2); },
-         EFI_NOT_READY, "EFI stub: ERROR: Failed to parse options\r\n" + common},
-        {"no room for the kernel", [](Start &start) { start.firmware.memory.resize(1); }, EFI_OUT_OF_RESOURCES,
-         "EFI stub: ERROR: Failed to decompress kernel\r\n" + common},
+         },
+         EFI_NOT_READY, "EFI stub: ERROR: efi_setup_5level_paging() failed!\r\n" + common},
+        {"no copy of the options",
+         [](Start &start) { start.firmware.fail("AllocatePool", EFI_NOT_READY, 2); }, EFI_NOT_READY,
+         "EFI stub: ERROR: Failed to parse options\r\n" + common},
+        {"no room for the kernel", [](Start &start) { start.firmware.memory.resize(1); },
+         EFI_OUT_OF_RESOURCES, "EFI stub: ERROR: Failed to decompress kernel\r\n" + common},
         {"damaged kernel", [](Start &) { machine.payload_is_damaged = true; }, EFI_LOAD_ERROR,
          "EFI stub: WARNING: Decompression failed: ZSTD-compressed data is corrupt\r\n"
-         "EFI stub: ERROR: Failed to decompress kernel\r\n" + common},
+         "EFI stub: ERROR: Failed to decompress kernel\r\n" +
+             common},
         {"no initial RAM disk", [](Start &start) { start.volume.files.clear(); }, EFI_NOT_FOUND,
          "EFI stub: ERROR: Failed to open file: initrd.img\r\n"
-         "EFI stub: ERROR: Failed to load initrd: 0x800000000000000e\r\n" + common},
+         "EFI stub: ERROR: Failed to load initrd: 0x800000000000000e\r\n" +
+             common},
         {"no exit", [](Start &start) { start.firmware.stale_map_keys = 2; }, EFI_INVALID_PARAMETER,
          "EFI stub: ERROR: exit_boot() failed!\r\n" + common},
     };
@@ -165,7 +175,8 @@ TEST(Start, AMapThatOutgrowsItsTableStopsTheMachine) {
     EXPECT_STREQ(end.text, "The firmware's memory map grew too large");
 }
 
-// Whatever allocation fails, the boot either ends with a status or starts the kernel without what was optional.
+// Whatever allocation fails, the boot either ends with a status or starts the kernel without what was
+// optional.
 TEST(Start, SurvivesEveryFailedAllocation) {
     for (const char *service : {"AllocatePool", "AllocatePages", "InstallConfigurationTable", "GetMemoryMap"})
         for (int nth = 1;; nth++) {

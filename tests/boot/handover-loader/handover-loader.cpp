@@ -21,7 +21,8 @@ struct Block {
 Block allocate(uint64_t size) {
     uint64_t address = UINT32_MAX;
     const uint64_t pages = (size + PAGE - 1) / PAGE;
-    if (boot_services()->AllocatePages(EFI_ALLOCATE_MAX_ADDRESS, EFI_LOADER_CODE, pages, &address) != EFI_SUCCESS)
+    if (boot_services()->AllocatePages(EFI_ALLOCATE_MAX_ADDRESS, EFI_LOADER_CODE, pages, &address) !=
+        EFI_SUCCESS)
         return {};
     memset(at_address<void>(address), 0xa5, pages * PAGE);
     return {at_address<uint8_t>(address), size};
@@ -66,7 +67,8 @@ EfiStatus start(EfiHandle self) {
     const Block place = allocate(header.init_size);
     const uint64_t setup_size = (header.setup_sects + 1) * 512;
     memcpy(place.data, kernel.data + setup_size, kernel.size - setup_size);
-    reinterpret_cast<HandoverEntry>(place.data + ENTRY_64 + header.handover_offset)(self, system_table, &parameters);
+    reinterpret_cast<HandoverEntry>(place.data + ENTRY_64 + header.handover_offset)(self, system_table,
+                                                                                    &parameters);
     return EFI_LOAD_ERROR;
 }
 

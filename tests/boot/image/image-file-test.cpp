@@ -54,7 +54,8 @@ TEST_P(ImageFile, IsAnApplicationForFirmware) {
         EXPECT_EQ(section.virtual_address, next_address) << section.name;
         EXPECT_EQ(section.file_offset, next_offset) << section.name;
         EXPECT_EQ(section.file_size % pe.file_alignment, 0u) << section.name;
-        next_address += (section.virtual_size + pe.section_alignment - 1) / pe.section_alignment * pe.section_alignment;
+        next_address +=
+            (section.virtual_size + pe.section_alignment - 1) / pe.section_alignment * pe.section_alignment;
         next_offset += section.file_size;
     }
     EXPECT_EQ(next_address, pe.image_size);

@@ -5,8 +5,10 @@
 #include "tests/boot/kernel/serial-output.h"
 
 // In kernel-entry.S; physical addresses only.
-extern "C" [[noreturn]] void enter_long_mode_image(uint64_t entry, uint64_t parameters, uint64_t kernel_offset);
-extern "C" [[noreturn]] void enter_protected_mode_image(uint64_t entry, uint64_t parameters, uint64_t kernel_offset);
+extern "C" [[noreturn]] void enter_long_mode_image(uint64_t entry, uint64_t parameters,
+                                                   uint64_t kernel_offset);
+extern "C" [[noreturn]] void enter_protected_mode_image(uint64_t entry, uint64_t parameters,
+                                                        uint64_t kernel_offset);
 extern "C" uint64_t kernel_offset; // virtual minus physical address of this kernel
 
 namespace {

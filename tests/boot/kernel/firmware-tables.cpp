@@ -11,7 +11,8 @@ constexpr Guid MEMORY_MAP{0x800f683f, 0xd08b, 0x423a, {0xa2, 0x93, 0x96, 0x5c, 0
 constexpr Guid TPM_LOG{0xb7799cb0, 0xeca2, 0x4943, {0x96, 0x67, 0x1f, 0xae, 0x07, 0xb7, 0x47, 0xfa}};
 
 const uint8_t *find_table(const boot_params &parameters, const Guid &guid) {
-    const auto &system = *at_address<EfiSystemTable>(joined(parameters.efi_info.efi_systab, parameters.efi_info.efi_systab_hi));
+    const auto &system = *at_address<EfiSystemTable>(
+        joined(parameters.efi_info.efi_systab, parameters.efi_info.efi_systab_hi));
     for (uint64_t i = 0; i < system.NumberOfTableEntries; i++)
         if (system.ConfigurationTable[i].VendorGuid == guid)
             return static_cast<const uint8_t *>(system.ConfigurationTable[i].VendorTable);
@@ -54,7 +55,9 @@ void report_firmware_tables(const boot_params &parameters) {
     report("secure boot", parameters.secure_boot);
     report("seed", size_of(find_table(parameters, RANDOM_SEED)));
     const uint8_t *map = find_table(parameters, MEMORY_MAP);
-    report("memory map", map && address_of(map + 40) == joined(parameters.efi_info.efi_memmap, parameters.efi_info.efi_memmap_hi)
-                             ? "published" : "missing");
+    report("memory map", map && address_of(map + 40) ==
+                                     joined(parameters.efi_info.efi_memmap, parameters.efi_info.efi_memmap_hi)
+                             ? "published"
+                             : "missing");
     report_measurements(find_table(parameters, TPM_LOG));
 }

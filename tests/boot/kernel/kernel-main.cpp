@@ -58,9 +58,12 @@ void report_placement(uint64_t physical_entry) {
 
 const char *firmware_name(const boot_params &parameters) {
     switch (efi_kind(parameters)) {
-    case EfiKind::Efi64: return "EFI";
-    case EfiKind::Efi32: return "EFI with 32 bits";
-    default: return "BIOS";
+    case EfiKind::Efi64:
+        return "EFI";
+    case EfiKind::Efi32:
+        return "EFI with 32 bits";
+    default:
+        return "BIOS";
     }
 }
 
@@ -111,12 +114,14 @@ void report_setup_data(const boot_params &parameters) {
 }
 
 bool has_acpi(const boot_params &parameters) {
-    return parameters.acpi_rsdp_addr && memcmp(at_address<char>(parameters.acpi_rsdp_addr), "RSD PTR ", 8) == 0;
+    return parameters.acpi_rsdp_addr &&
+           memcmp(at_address<char>(parameters.acpi_rsdp_addr), "RSD PTR ", 8) == 0;
 }
 
 } // namespace
 
-extern "C" [[noreturn]] void kernel_main(boot_params *parameters, uint64_t physical_entry, uint64_t virtual_entry) {
+extern "C" [[noreturn]] void kernel_main(boot_params *parameters, uint64_t physical_entry,
+                                         uint64_t virtual_entry) {
     kernel_offset = virtual_entry - physical_entry;
     boot_parameters = parameters;
 

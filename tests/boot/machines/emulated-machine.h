@@ -1,5 +1,6 @@
 #pragma once
-// An emulated machine that starts a boot image. What the kernel in it reports on the serial port can be compared.
+// An emulated machine that starts a boot image. What the kernel in it reports on the serial port can be
+// compared.
 #include <map>
 #include <string>
 #include <sys/types.h>
@@ -12,7 +13,7 @@ enum class Firmware { Bios, Uefi };
 struct MachineSetup {
     Firmware firmware = Firmware::Bios;
     std::string processor = "max";
-    std::string memory = "256"; // MiB
+    std::string memory = "256";      // MiB
     std::string image = "bootimage"; // a path, or the name of an image of this build
     std::string command_line{};
     std::string initrd_text{}; // none when empty
@@ -32,7 +33,8 @@ public:
     ~EmulatedMachine();
     EmulatedMachine(const EmulatedMachine &) = delete;
 
-    // Reads on until the text has appeared behind what the last call found. False at the machine's end or time-out.
+    // Reads on until the text has appeared behind what the last call found. False at the machine's end or
+    // time-out.
     bool wait_for(const std::string &text);
     // A command of the emulator, such as "sendkey ret".
     void command(const std::string &line);

@@ -29,9 +29,15 @@ TEST(RootPointer, IsFoundInTheBiosMemory) {
              {"nothing", 0, {}, 0},
              {"last place", 0, {{0xffff0, root_pointer(0)}}, 0xffff0},
              {"between two places", 0, {{0xe0008, root_pointer(0)}}, 0},
-             {"extended data first", 0x9fc0, {{0x9fc10, root_pointer(2)}, {0xe0000, root_pointer(2)}}, 0x9fc10},
+             {"extended data first",
+              0x9fc0,
+              {{0x9fc10, root_pointer(2)}, {0xe0000, root_pointer(2)}},
+              0x9fc10},
              {"behind the first KiB", 0x9000, {{0x90400, root_pointer(2)}}, 0},
-             {"wrong sums", 0, {{0xe0000, broken}, {0xe0100, broken_extension}, {0xe0200, old_with_garbage}}, 0xe0200},
+             {"wrong sums",
+              0,
+              {{0xe0000, broken}, {0xe0100, broken_extension}, {0xe0200, old_with_garbage}},
+              0xe0200},
          }) {
         BareMachine machine;
         machine.put(0x40e, extended_data);
@@ -42,18 +48,21 @@ TEST(RootPointer, IsFoundInTheBiosMemory) {
 }
 
 TEST(RootPointer, IsFoundAmongTheTablesOfUefi) {
-    constexpr uint64_t ACPI_2[] = {0x11d3e4f18868e871, 0x81883cc7800022bc}, ACPI_1[] = {0x11d32d88eb9d2d30, 0x4dc13f279000169a};
+    constexpr uint64_t ACPI_2[] = {0x11d3e4f18868e871, 0x81883cc7800022bc},
+                       ACPI_1[] = {0x11d32d88eb9d2d30, 0x4dc13f279000169a};
     BareMachine machine;
     const uint64_t tables[] = {1, 2, 3, ACPI_1[0], ACPI_1[1], 0x1000, ACPI_2[0], ACPI_2[1], 0x2000};
     uint64_t system_table[15]{};
     system_table[0x70 / 8] = address_of(tables);
     efi_info &info = machine.parameters.efi_info;
     memcpy(&info.efi_loader_signature, "EL64", 4);
-    EXPECT_NE(machine.last_words([] { acpi_find_rsdp_address(); }).find("unable to locate system table."), std::string::npos);
+    EXPECT_NE(machine.last_words([] { acpi_find_rsdp_address(); }).find("unable to locate system table."),
+              std::string::npos);
 
     info.efi_systab = static_cast<uint32_t>(address_of(system_table));
     info.efi_systab_hi = static_cast<uint32_t>(address_of(system_table) >> 32);
-    for (const auto &[count, found] : std::initializer_list<std::pair<uint64_t, uint64_t>>{{1, 0}, {2, 0x1000}, {3, 0x2000}}) {
+    for (const auto &[count, found] :
+         std::initializer_list<std::pair<uint64_t, uint64_t>>{{1, 0}, {2, 0x1000}, {3, 0x2000}}) {
         system_table[0x68 / 8] = count;
         EXPECT_EQ(acpi_find_rsdp_address(), found);
     }
@@ -96,7 +105,8 @@ TEST(ImmovableMemory, IsReadFromTheAffinityTable) {
     for (const auto &[name, srat, starts, command_line] : std::initializer_list<Case>{
              {"two", affinity_table({first, second}), {1, 2}},
              {"movable and empty ones",
-              affinity_table({{.start = 3, .size = 1, .flags = HOT_PLUGGABLE}, {.start = 4, .size = 0}, second}),
+              affinity_table(
+                  {{.start = 3, .size = 1, .flags = HOT_PLUGGABLE}, {.start = 4, .size = 0}, second}),
               {2}},
              {"other types", affinity_table({{.type = 0, .length = 16, .start = 5, .size = 1}, second}), {2}},
              {"too short for its type", affinity_table({{.length = 16, .start = 5, .size = 1}, second}), {2}},

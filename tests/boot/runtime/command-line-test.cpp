@@ -9,7 +9,8 @@ namespace {
 
 TEST(CommandLine, FindsValues) {
     BareMachine machine;
-    for (const auto &[line, length, value] : std::initializer_list<std::tuple<const char *, int, const char *>>{
+    for (const auto &[line, length, value] :
+         std::initializer_list<std::tuple<const char *, int, const char *>>{
              {"console=ttyS0", 5, "ttyS0"},
              {"a console=one b console=two c", 3, "two"},
              {"console=one xconsole=two console", 3, "one"},
@@ -43,7 +44,8 @@ TEST(CommandLine, FindsWords) {
 
 TEST(CommandLine, WithoutAnEndIsReadAsFarAsASegmentReaches) {
     constexpr size_t WINDOW = 0x10000;
-    auto *memory = static_cast<uint8_t *>(mmap(nullptr, 3 * WINDOW, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    auto *memory =
+        static_cast<uint8_t *>(mmap(nullptr, 3 * WINDOW, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     ASSERT_NE(memory, MAP_FAILED);
     uint8_t *window = memory + (WINDOW - address_of(memory) % WINDOW);
     ASSERT_EQ(mprotect(window, WINDOW, PROT_READ | PROT_WRITE), 0);

@@ -9,7 +9,8 @@ namespace {
 
 TEST(SerialPort, IsChosenOnTheCommandLine) {
     constexpr uint16_t AS_IT_WAS = 7;
-    for (const auto &[line, port, divisor] : std::initializer_list<std::tuple<const char *, uint16_t, uint16_t>>{
+    for (const auto &[line, port, divisor] :
+         std::initializer_list<std::tuple<const char *, uint16_t, uint16_t>>{
              {"earlyprintk=serial", 0x3f8, 12},
              {"earlyprintk=ttyS1,115200", 0x2f8, 1},
              {"earlyprintk=ttyS0,0x2580", 0x3f8, 12},
@@ -77,7 +78,8 @@ TEST(Console, PrintsNumbersAndWarnings) {
     boot_console_putdec(0);
     boot_warn("careful");
     EXPECT_EQ(machine.serial_ports[0x3f8].text, "0000000000c0ffee 0\r\n\r\ncareful\r\n\r\n");
-    EXPECT_TRUE(machine.last_words([] { boot_die("over"); }).ends_with("\r\n\r\nover\r\n\r\n -- System halted"));
+    EXPECT_TRUE(
+        machine.last_words([] { boot_die("over"); }).ends_with("\r\n\r\nover\r\n\r\n -- System halted"));
 }
 
 } // namespace

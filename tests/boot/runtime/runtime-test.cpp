@@ -51,7 +51,8 @@ TEST(RandomBits, ComeFromTheTimerWhenTheProcessorHasNone) {
     const uint64_t value = draw(1);
     EXPECT_EQ(draw(1), value);
     EXPECT_NE(draw(2), value);
-    machine.parameters.pad8[sizeof machine.parameters.pad8 - 1] = 1; // the last byte of the page counts as well
+    machine.parameters.pad8[sizeof machine.parameters.pad8 - 1] =
+        1; // the last byte of the page counts as well
     EXPECT_NE(draw(1), value);
 }
 

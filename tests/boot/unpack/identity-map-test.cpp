@@ -39,12 +39,14 @@ protected:
     void SetUp() override { paging_l5_active = GetParam(); }
     BareMachine machine_;
 };
-INSTANTIATE_TEST_SUITE_P(Levels, IdentityMap, testing::Bool(), [](const auto &info) { return info.param ? "Five" : "Four"; });
+INSTANTIATE_TEST_SUITE_P(Levels, IdentityMap, testing::Bool(),
+                         [](const auto &info) { return info.param ? "Five" : "Four"; });
 
 TEST_P(IdentityMap, CoversWhatItWasAskedFor) {
     Tables tables;
     const IdentMapInfo info{.pool = &tables.pool, .leaf_flags = 0x1e3};
-    ASSERT_EQ(kernel_ident_mapping_init(info, tables.top, 511 * GIB, 513 * GIB), 0); // across two of the upper tables
+    ASSERT_EQ(kernel_ident_mapping_init(info, tables.top, 511 * GIB, 513 * GIB),
+              0); // across two of the upper tables
     for (const uint64_t inside : {511 * GIB, 512 * GIB - 1, 512 * GIB + 5 * MIB, 513 * GIB - 1})
         EXPECT_EQ(translate(tables.top, inside), inside);
     for (const uint64_t outside : {uint64_t{0}, 511 * GIB - 1, 513 * GIB})
@@ -101,8 +103,9 @@ TEST_P(IdentityMap, TakesOverFromTheTablesInUse) {
         EXPECT_EQ(machine_.cr3 == address_of(top), own_tables);
 
         const auto *new_top = at_address<const uint64_t>(machine_.cr3);
-        for (const uint64_t address : {address_of(image_start), address_of(image_end) - 1, address_of(&machine_.parameters),
-                                       command_line_address(machine_.parameters)})
+        for (const uint64_t address :
+             {address_of(image_start), address_of(image_end) - 1, address_of(&machine_.parameters),
+              command_line_address(machine_.parameters)})
             EXPECT_EQ(translate(new_top, address), address);
     }
 }
@@ -111,8 +114,9 @@ TEST_P(IdentityMap, StopsTheMachineWhenItsPoolIsUsedUp) {
     machine_.cr3 = 0x1000;
     paging_l5_active = 0;
     identmap_prepare(&machine_.parameters);
-    EXPECT_NE(machine_.last_words([] { identmap_add(0, 64 * GIB); }).find("kernel_ident_mapping_init() failed"),
-              std::string::npos);
+    EXPECT_NE(
+        machine_.last_words([] { identmap_add(0, 64 * GIB); }).find("kernel_ident_mapping_init() failed"),
+        std::string::npos);
 }
 
 TEST(PagingTrampoline, BorrowsMemoryThatTheTableCallsFree) {

@@ -50,7 +50,8 @@ void reserve_setup_data(boot_params &parameters) {
 }
 
 void make_most_memory_movable(boot_params &parameters) {
-    static const TableList tables({affinity_table({{.start = 90 * MIB, .size = 50 * MIB}, {.start = 0, .size = 20 * MIB}})});
+    static const TableList tables(
+        {affinity_table({{.start = 90 * MIB, .size = 50 * MIB}, {.start = 0, .size = 20 * MIB}})});
     parameters.acpi_rsdp_addr = tables.root();
 }
 
@@ -73,14 +74,14 @@ template <size_t count> void use_efi_map(boot_params &parameters, const EfiDescr
 }
 
 void use_firmware_map(boot_params &parameters) {
-    static const EfiDescriptor map[]{
-        {CONVENTIONAL, 80 * MIB, 0, 48 * MIB / 4096, 0}, {LOADER_DATA, 128 * MIB, 0, 64 * MIB / 4096, 0}};
+    static const EfiDescriptor map[]{{CONVENTIONAL, 80 * MIB, 0, 48 * MIB / 4096, 0},
+                                     {LOADER_DATA, 128 * MIB, 0, 64 * MIB / 4096, 0}};
     use_efi_map(parameters, map);
 }
 
 void use_reliable_memory(boot_params &parameters) {
-    static const EfiDescriptor map[]{
-        {CONVENTIONAL, 80 * MIB, 0, 48 * MIB / 4096, 0}, {CONVENTIONAL, 128 * MIB, 0, 32 * MIB / 4096, MORE_RELIABLE}};
+    static const EfiDescriptor map[]{{CONVENTIONAL, 80 * MIB, 0, 48 * MIB / 4096, 0},
+                                     {CONVENTIONAL, 128 * MIB, 0, 32 * MIB / 4096, MORE_RELIABLE}};
     use_efi_map(parameters, map);
 }
 
@@ -103,11 +104,17 @@ const Case cases[] = {
     {"a map that is exact", "memmap=exactmap,16M$96M", ALL},
     {"four regions", "memmap=1M#81M,1M!82M memmap=1M$83M memmap=1M$84M", {16, 32, 96, 112, 128}},
     {"more behind the fourth region", "memmap=1M$81M,1M$82M,1M$83M,1M$84M,2G", NONE, NO_REGION},
-    {"a fifth region", "memmap=1M$81M memmap=1M$82M memmap=1M$83M memmap=1M$84M memmap=1M$100M", NONE, NO_REGION},
+    {"a fifth region", "memmap=1M$81M memmap=1M$82M memmap=1M$83M memmap=1M$84M memmap=1M$100M", NONE,
+     NO_REGION},
 
     {"a huge page", "hugepagesz=1G hugepages=1 memmap=900M$80M", {16, 32, 992, 2048}, "", 2080 * MIB},
-    {"more huge pages than there are", "hugepagesz=1G hugepages=9 memmap=900M$80M", {16, 32, 992, 2048}, "", 2080 * MIB},
-    {"huge pages of another size", "hugepages=1 hugepagesz=1G memmap=900M$80M", Places{16, 32} + steps(992, 2048), "", 2080 * MIB},
+    {"more huge pages than there are",
+     "hugepagesz=1G hugepages=9 memmap=900M$80M",
+     {16, 32, 992, 2048},
+     "",
+     2080 * MIB},
+    {"huge pages of another size", "hugepages=1 hugepagesz=1G memmap=900M$80M",
+     Places{16, 32} + steps(992, 2048), "", 2080 * MIB},
     {"the size twice", "hugepagesz=1G hugepagesz=1G", ALL, "Repeatedly set hugeTLB page size of 1G!"},
 
     {"an initial RAM disk", "", {16, 32, 112, 128}, "", 160 * MIB, reserve_initrd},
@@ -142,7 +149,8 @@ TEST(KernelPlacement, FindsEveryFreePlaceAndNoOther) {
         EXPECT_EQ(places, example.places) << example.name;
         const std::string &output = machine.serial_ports[0x3f8].text;
         EXPECT_EQ(output.empty(), !*example.says) << example.name << ": " << output.substr(0, 100);
-        EXPECT_NE(output.find(example.says), std::string::npos) << example.name << ": " << output.substr(0, 100);
+        EXPECT_NE(output.find(example.says), std::string::npos)
+            << example.name << ": " << output.substr(0, 100);
     }
 }
 

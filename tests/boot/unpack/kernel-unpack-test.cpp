@@ -22,7 +22,9 @@ struct Kernel {
 
     std::vector<uint8_t> build() const {
         std::vector<uint8_t> file(FILE_SIZE);
-        const auto put = [&](size_t offset, const auto &value) { memcpy(file.data() + offset, &value, sizeof value); };
+        const auto put = [&](size_t offset, const auto &value) {
+            memcpy(file.data() + offset, &value, sizeof value);
+        };
         Elf64_Ehdr header{};
         memcpy(header.e_ident, ELFMAG, SELFMAG);
         header.e_ident[1] = signature;
@@ -64,8 +66,12 @@ void complain(const char *text) { complaint = text; }
 class KernelUnpack : public testing::Test {
 protected:
     // What comes out of it, or UNPACK_FAILED.
-    uint64_t unpack(const std::vector<uint8_t> &payload, size_t unpacked_size, uint64_t virtual_address = KERNEL_LINK_ADDRESS) {
-        test_payload = {.start = payload.data(), .length = payload.size(), .unpacked_size = unpacked_size, .relocation_bound = BOUND};
+    uint64_t unpack(const std::vector<uint8_t> &payload, size_t unpacked_size,
+                    uint64_t virtual_address = KERNEL_LINK_ADDRESS) {
+        test_payload = {.start = payload.data(),
+                        .length = payload.size(),
+                        .unpacked_size = unpacked_size,
+                        .relocation_bound = BOUND};
         complaint.clear();
         return unpack_kernel_payload(address_of(output_.data()), virtual_address, complain);
     }
@@ -103,7 +109,8 @@ TEST_F(KernelUnpack, StopsAtABrokenKernel) {
              {{.fields64 = {BOUND + 1}}, "64-bit relocation outside of kernel!"},
              {{.fields32 = {BOUND}, .fields64 = {BOUND}}, "still alive"},
          })
-        EXPECT_NE(machine_.last_words([&] { unpack(kernel, KERNEL_LINK_ADDRESS + DISTANCE); }).find(words), std::string::npos)
+        EXPECT_NE(machine_.last_words([&] { unpack(kernel, KERNEL_LINK_ADDRESS + DISTANCE); }).find(words),
+                  std::string::npos)
             << words;
 }
 

@@ -28,8 +28,12 @@ struct Processor {
             answer.eax = signature;
             answer.edx = basic;
             break;
-        case 0x80000000: answer.eax = highest_extended; break;
-        case 0x80000001: answer.edx = extended; break;
+        case 0x80000000:
+            answer.eax = highest_extended;
+            break;
+        case 0x80000001:
+            answer.edx = extended;
+            break;
         }
         return answer;
     }
@@ -41,7 +45,8 @@ struct Processor {
 };
 
 TEST(ProcessorCheck, RefusesWhatCannotRunTheKernel) {
-    for (const auto &[name, processor, result] : std::initializer_list<std::tuple<const char *, Processor, int>>{
+    for (const auto &[name, processor, result] :
+         std::initializer_list<std::tuple<const char *, Processor, int>>{
              {"suitable", {}, 0},
              {"no features to ask for", {.highest_leaf = 0}, 1},
              {"no SSE2", {.basic = BASIC & ~(1u << 26)}, 1},
@@ -52,7 +57,8 @@ TEST(ProcessorCheck, RefusesWhatCannotRunTheKernel) {
 }
 
 TEST(ProcessorCheck, ShowsThatPagesCanBeMadeNonExecutable) {
-    for (const auto &[vendor, signature, cleared] : std::initializer_list<std::tuple<const char *, uint32_t, bool>>{
+    for (const auto &[vendor, signature, cleared] :
+         std::initializer_list<std::tuple<const char *, uint32_t, bool>>{
              {"GenuineVorak", 0x6c0, false},
              {"GenuineVorak", 0x6d0, true},
              {"GenuineVorak", 0x10600, true}, // model 0x10
@@ -62,7 +68,8 @@ TEST(ProcessorCheck, ShowsThatPagesCanBeMadeNonExecutable) {
          }) {
         Processor processor{.vendor = vendor, .signature = signature};
         EXPECT_EQ(check_required_features(processor), 0);
-        EXPECT_EQ(processor.misc_enable, cleared ? 1 : EXECUTE_DISABLE_OFF | 1) << vendor << " " << std::hex << signature;
+        EXPECT_EQ(processor.misc_enable, cleared ? 1 : EXECUTE_DISABLE_OFF | 1)
+            << vendor << " " << std::hex << signature;
     }
 }
 

@@ -1,7 +1,7 @@
 #include "core/settings/fragment-loader.h"
 
-#include "core/settings/setting-parsers.h"
 #include "core/manager/manager-jobs.h"
+#include "core/settings/setting-parsers.h"
 #include "core/unit-types/service.h"
 #include "tests/core/settings/still-to-come.h"
 #include "tests/support/captured-output.h"

@@ -33,7 +33,10 @@ protected:
     std::string send(cv_bus *bus, const std::string &arguments) {
         std::string output;
         std::thread client([&] {
-            FILE *f = popen(("DBUS_SESSION_BUS_ADDRESS=" + broker.address() + " dbus-send --session " + arguments + " 2>&1").c_str(), "re");
+            FILE *f = popen(("DBUS_SESSION_BUS_ADDRESS=" + broker.address() + " dbus-send --session " +
+                             arguments + " 2>&1")
+                                .c_str(),
+                            "re");
             char line[1024];
             while (fgets(line, sizeof line, f))
                 output += line;
@@ -89,7 +92,10 @@ TEST_F(Broker, NamesAndWhoOwnsThem) {
     pid_t pid;
     uid_t uid;
     const char *text;
-    ASSERT_EQ(cv_bus_get_name_creds(b.get(), "test.Name", CV_BUS_CREDS_PID | CV_BUS_CREDS_EUID | CV_BUS_CREDS_UNIQUE_NAME, Out(creds)), 0);
+    ASSERT_EQ(cv_bus_get_name_creds(b.get(), "test.Name",
+                                    CV_BUS_CREDS_PID | CV_BUS_CREDS_EUID | CV_BUS_CREDS_UNIQUE_NAME,
+                                    Out(creds)),
+              0);
     EXPECT_EQ(cv_bus_creds_get_pid(creds.get(), &pid), 0);
     EXPECT_EQ(pid, getpid());
     EXPECT_EQ(cv_bus_creds_get_euid(creds.get(), &uid), 0);
@@ -117,13 +123,14 @@ TEST_F(Broker, AForeignClientGetsItsValuesBack) {
     const PlainBus bus = connect();
     ASSERT_EQ(cv_bus_request_name(bus.get(), "test.Echo", 0), 1);
     ASSERT_EQ(cv_bus_add_object(bus.get(), nullptr, "/", echo, nullptr), 0);
-    const std::string answer =
-        send(bus.get(), "--print-reply --dest=test.Echo / x.Y.Z string:text int32:-5 double:2.5 array:string:a,b "
-                        "dict:string:uint32:one,1,two,2 variant:objpath:/p boolean:true byte:7 uint64:8");
+    const std::string answer = send(
+        bus.get(), "--print-reply --dest=test.Echo / x.Y.Z string:text int32:-5 double:2.5 array:string:a,b "
+                   "dict:string:uint32:one,1,two,2 variant:objpath:/p boolean:true byte:7 uint64:8");
     for (const char *part : {"string \"text\"", "int32 -5", "double 2.5", "string \"b\"", "uint32 2",
                              "variant       object path \"/p\"", "boolean true", "byte 7", "uint64 8"})
         EXPECT_NE(answer.find(part), std::string::npos) << part << "\n" << answer;
-    EXPECT_NE(send(bus.get(), "--print-reply --dest=test.Echo /none x.Y.Z").find("UnknownObject"), std::string::npos);
+    EXPECT_NE(send(bus.get(), "--print-reply --dest=test.Echo /none x.Y.Z").find("UnknownObject"),
+              std::string::npos);
 }
 
 // The broker lets clients send signals that look like its own. A tracker must not believe them.
@@ -135,12 +142,13 @@ TEST_F(Broker, TracksClientsUntilTheyAreReallyGone) {
     ASSERT_EQ(cv_bus_get_unique_name(bus.get(), &own), 0);
     int empty = 0;
     OwnedTrack track;
-    ASSERT_EQ(cv_bus_track_new(bus.get(), Out(track),
-                               [](cv_bus_track *, void *userdata) {
-                                   ++*static_cast<int *>(userdata);
-                                   return 1;
-                               },
-                               &empty),
+    ASSERT_EQ(cv_bus_track_new(
+                  bus.get(), Out(track),
+                  [](cv_bus_track *, void *userdata) {
+                      ++*static_cast<int *>(userdata);
+                      return 1;
+                  },
+                  &empty),
               0);
     EXPECT_EQ(cv_bus_track_set_recursive(track.get(), true), 0);
     EXPECT_EQ(cv_bus_track_add_name(track.get(), "test.Nobody"), -ENXIO);
@@ -152,8 +160,9 @@ TEST_F(Broker, TracksClientsUntilTheyAreReallyGone) {
     EXPECT_STREQ(cv_bus_track_first(track.get()), name);
     EXPECT_EQ(cv_bus_track_next(track.get()), nullptr);
 
-    (void) send(bus.get(), std::string("--type=signal --dest=") + own + " /org/freedesktop/DBus org.freedesktop.DBus.NameOwnerChanged string:" +
-                               name + " string:" + name + " string:");
+    (void) send(bus.get(), std::string("--type=signal --dest=") + own +
+                               " /org/freedesktop/DBus org.freedesktop.DBus.NameOwnerChanged string:" + name +
+                               " string:" + name + " string:");
     work(bus.get());
     EXPECT_EQ(cv_bus_track_count(track.get()), 1u);
     EXPECT_EQ(empty, 0);
@@ -170,17 +179,20 @@ TEST_F(Broker, EndsInTheMiddleOfACall) {
     std::string seen;
     const cv_bus_message_handler note = [](cv_bus_message *m, void *userdata, cv_bus_error *) {
         const cv_bus_error *error = cv_bus_message_get_error(m);
-        *static_cast<std::string *>(userdata) += std::string(error ? error->message : cv_bus_message_get_member(m)) + ";";
+        *static_cast<std::string *>(userdata) +=
+            std::string(error ? error->message : cv_bus_message_get_member(m)) + ";";
         return 0;
     };
-    ASSERT_EQ(cv_bus_match_signal(bus.get(), nullptr, nullptr, nullptr, BUS_LOCAL_NAME, nullptr, note, &seen), 0);
+    ASSERT_EQ(cv_bus_match_signal(bus.get(), nullptr, nullptr, nullptr, BUS_LOCAL_NAME, nullptr, note, &seen),
+              0);
     OwnedTrack track;
-    ASSERT_EQ(cv_bus_track_new(bus.get(), Out(track),
-                               [](cv_bus_track *, void *userdata) {
-                                   *static_cast<std::string *>(userdata) += "track;";
-                                   return 1;
-                               },
-                               &seen),
+    ASSERT_EQ(cv_bus_track_new(
+                  bus.get(), Out(track),
+                  [](cv_bus_track *, void *userdata) {
+                      *static_cast<std::string *>(userdata) += "track;";
+                      return 1;
+                  },
+                  &seen),
               0);
     const PlainBus sleeper = connect(); // never answers
     const char *name;

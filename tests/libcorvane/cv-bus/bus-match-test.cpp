@@ -27,7 +27,8 @@ TEST(BusMatch, Rules) {
         {"type='signal', sender='x.y',", "sender='x.y',type='signal'"},
         {"member='a\\'b'", "member='a'b'"},
         {"member=a\\,b", "member='a,b'"},
-        {"arg63='x',arg0has='y',arg5path='/',arg5namespace='z'", "arg63='x',arg5path='/',arg5namespace='z',arg0has='y'"},
+        {"arg63='x',arg0has='y',arg5path='/',arg5namespace='z'",
+         "arg63='x',arg5path='/',arg5namespace='z',arg0has='y'"},
         {"sender='org.freedesktop.DBus'", "sender='org.freedesktop.DBus'", BUS_MATCH_DRIVER},
         {"path='/org/freedesktop/DBus/Local'", "path='/org/freedesktop/DBus/Local'", BUS_MATCH_LOCAL},
         {"type='signal',,member='X'", nullptr},
@@ -86,8 +87,8 @@ protected:
         std::sort(ran.begin(), ran.end());
         return ran;
     }
-    OwnedMessage signal(const char *path, const char *member, const char *types = nullptr, const char *a = nullptr,
-                        const char *b = nullptr) {
+    OwnedMessage signal(const char *path, const char *member, const char *types = nullptr,
+                        const char *a = nullptr, const char *b = nullptr) {
         OwnedMessage m;
         EXPECT_EQ(cv_bus_message_new_signal(bus, Out(m), path, "a.b", member), 0);
         EXPECT_EQ(cv_bus_message_append(m.get(), types ? types : "", a, b), 1);
@@ -124,15 +125,14 @@ TEST_F(MatchTree, WhatEachRuleTakes) {
 
 // Any client can send a signal that looks like the broker's. Only its sender tells.
 TEST_F(MatchTree, NobodySpeaksForTheBroker) {
-    const OwnedSlot driver = add("sender='org.freedesktop.DBus'", 'a'), service = add("sender='org.example.Service'", 'b'),
-                    other = add("sender=':1.8'", 'c');
+    const OwnedSlot driver = add("sender='org.freedesktop.DBus'", 'a'),
+                    service = add("sender='org.example.Service'", 'b'), other = add("sender=':1.8'", 'c');
     OwnedMessage forged = signal("/org/freedesktop/DBus", "NameOwnerChanged"), real = signal("/", "N");
     EXPECT_EQ(cv_bus_message_set_sender(forged.get(), ":1.7"), 0);
     EXPECT_EQ(run(forged.get()), "b");
     bus_message_set_sender_driver(bus, real.get());
     EXPECT_EQ(run(real.get()), "a");
 }
-
 
 TEST_F(MatchTree, ThousandsOfRulesAndChangesOnTheWay) {
     std::vector<OwnedSlot> slots;
@@ -144,12 +144,13 @@ TEST_F(MatchTree, ThousandsOfRulesAndChangesOnTheWay) {
 
     // A rule that ends itself while it runs, before the others have had their turn.
     static OwnedSlot last;
-    EXPECT_EQ(cv_bus_add_match(bus, Out(last), "member='M'",
-                               [](cv_bus_message *, void *, cv_bus_error *) {
-                                   last.reset();
-                                   return 0;
-                               },
-                               nullptr),
+    EXPECT_EQ(cv_bus_add_match(
+                  bus, Out(last), "member='M'",
+                  [](cv_bus_message *, void *, cv_bus_error *) {
+                      last.reset();
+                      return 0;
+                  },
+                  nullptr),
               0);
     EXPECT_EQ(run(signal("/", "M").get()), std::string(20000, 'b'));
     EXPECT_FALSE(last);

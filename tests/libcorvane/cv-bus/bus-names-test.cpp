@@ -28,7 +28,8 @@ TEST(BusNames, Valid) {
          "a // /a/ /a//b /a-b " + ("/" + std::string(65536, 'a'))},
         {service_name_is_valid, ":1.42 :1.1example org.example.Foo org.ex-ample a." + std::string(253, 'b'),
          "org :1 : org.1example org..a org.a. .a a." + std::string(254, 'b')},
-        {interface_name_is_valid, "a.b a.b1._c a." + std::string(253, 'b'), "a a.b-c a.1b :1.2 a..b a. a." + std::string(254, 'b')},
+        {interface_name_is_valid, "a.b a.b1._c a." + std::string(253, 'b'),
+         "a a.b-c a.1b :1.2 a..b a. a." + std::string(254, 'b')},
         {member_name_is_valid, "9Foo _x " + std::string(255, 'b'), "Foo.Bar a-b " + std::string(256, 'b')},
     };
     for (const auto &[is_valid, good, bad] : cases) {
@@ -101,7 +102,8 @@ TEST(BusNames, Prefixes) {
         {namespace_complex_pattern, nullptr, nullptr, true},
     };
     for (const auto &[matches, pattern, value, expected] : cases)
-        EXPECT_EQ(matches(pattern, value), expected) << (pattern ? pattern : "-") << " " << (value ? value : "-");
+        EXPECT_EQ(matches(pattern, value), expected)
+            << (pattern ? pattern : "-") << " " << (value ? value : "-");
 
     EXPECT_STREQ(object_path_startswith("/a/b", "/a"), "b");
     EXPECT_STREQ(object_path_startswith("/a/b", "/a/b"), "");

@@ -90,14 +90,19 @@ TEST(Readiness, MessagesReachEveryFormOfAddress) {
     }
     EXPECT_EQ(open_descriptors(), before);
     EXPECT_EQ(cv_notify(false, "READY=1"), 0);
-    for (const auto &[address, result] : std::initializer_list<std::pair<const char *, int>>{
-             {"relative", -EPROTO}, {"", -EPROTO}, {"@", -EINVAL}, {"vsock::5", -EINVAL}, {"/run/missing/x", -ENOENT}}) {
+    for (const auto &[address, result] :
+         std::initializer_list<std::pair<const char *, int>>{{"relative", -EPROTO},
+                                                             {"", -EPROTO},
+                                                             {"@", -EINVAL},
+                                                             {"vsock::5", -EINVAL},
+                                                             {"/run/missing/x", -ENOENT}}) {
         setenv("NOTIFY_SOCKET", address, true);
         EXPECT_EQ(cv_notify(false, "READY=1"), result) << address;
     }
 }
 
-// An ordinary user can't speak for others: the message still arrives, with its descriptors and the real sender.
+// An ordinary user can't speak for others: the message still arrives, with its descriptors and the real
+// sender.
 TEST(Readiness, WithoutTheRightTheRealSenderIsNamed) {
     if (geteuid() != 0)
         GTEST_SKIP() << "changing users needs root";
@@ -178,7 +183,8 @@ TEST(SocketActivation, TellsDescriptorsApart) {
     EXPECT_EQ(cv_is_socket_unix(local.get(), 0, -1, "/x", 0), 0);
 
     const std::string text = folder.file("text");
-    const OwnedFd plain(open(text.c_str(), O_RDONLY | O_CLOEXEC)), null(open("/dev/null", O_RDONLY | O_CLOEXEC));
+    const OwnedFd plain(open(text.c_str(), O_RDONLY | O_CLOEXEC)),
+        null(open("/dev/null", O_RDONLY | O_CLOEXEC));
     EXPECT_EQ(cv_is_special(plain.get(), text.c_str()), 1);
     EXPECT_EQ(cv_is_special(plain.get(), "/dev/null"), 0);
     EXPECT_EQ(cv_is_special(null.get(), "/dev/null"), 1);
@@ -195,11 +201,11 @@ TEST(SocketActivation, WatchdogAndBoot) {
         int result;
     };
     for (const auto &[usec, pid, result] : std::initializer_list<Case>{{nullptr, nullptr, 0},
-                                                                        {"30000000", nullptr, 1},
-                                                                        {"30000000", self.c_str(), 1},
-                                                                        {"30000000", "1", 0},
-                                                                        {"0", nullptr, -EINVAL},
-                                                                        {"30000000", "x", -EINVAL}}) {
+                                                                       {"30000000", nullptr, 1},
+                                                                       {"30000000", self.c_str(), 1},
+                                                                       {"30000000", "1", 0},
+                                                                       {"0", nullptr, -EINVAL},
+                                                                       {"30000000", "x", -EINVAL}}) {
         if (usec)
             setenv("WATCHDOG_USEC", usec, true);
         if (pid)

@@ -56,7 +56,8 @@ TEST_F(EventLoop, OneCallbackATurnTheMostUrgentFirst) {
     ASSERT_EQ(cv_event_source_set_priority(p.get(), 5), 0);
     EXPECT_EQ(turns(6), "dpipip");
 
-    // A source that always has work keeps the less urgent ones waiting; post sources never run for each other.
+    // A source that always has work keeps the less urgent ones waiting; post sources never run for each
+    // other.
     ASSERT_EQ(cv_event_source_set_enabled(d.get(), CV_EVENT_ON), 0);
     EXPECT_EQ(turns(4), "dddd");
     ASSERT_EQ(cv_event_source_set_enabled(d.get(), CV_EVENT_OFF), 0);
@@ -197,7 +198,8 @@ TEST_F(EventLoop, RestingSourcesComeBack) {
                                                             [](cv_event_source *s, void *) {
                                                                 trace += "!";
                                                                 cv_event_source_set_enabled(s, CV_EVENT_OFF);
-                                                                return cv_event_source_set_enabled(woken, CV_EVENT_ON);
+                                                                return cv_event_source_set_enabled(
+                                                                    woken, CV_EVENT_ON);
                                                             }),
               0);
     ASSERT_EQ(cv_event_source_set_ratelimit(s.get(), 100 * USEC_PER_MSEC, 3), 0);
@@ -217,24 +219,26 @@ TEST_F(EventLoop, RestingSourcesComeBack) {
     EXPECT_EQ(turns(4), "iiii");
 }
 
-// Some other loop sleeps on the descriptor, so the clocks must be set even when what was ready has vanished meanwhile.
+// Some other loop sleeps on the descriptor, so the clocks must be set even when what was ready has vanished
+// meanwhile.
 TEST_F(EventLoop, WakesTheLoopAroundIt) {
     static cv_event_source *vanishing;
     Traced io{"i"}, idle{"d"}, timer{"t"};
     OwnedEventSource s, d, t;
     ASSERT_EQ(cv_event_add_io(loop.get(), Out(s), readable.get(), EPOLLIN, note_io, &io), 0);
     ASSERT_EQ(cv_event_source_set_ratelimit(s.get(), 10 * USEC_PER_MSEC, 1), 0);
-    ASSERT_EQ(cv_event_source_set_ratelimit_expire_callback(s.get(),
-                                                            [](cv_event_source *s, void *) {
-                                                                cv_event_source_set_enabled(vanishing, CV_EVENT_OFF);
-                                                                return cv_event_source_set_enabled(s, CV_EVENT_OFF);
-                                                            }),
+    ASSERT_EQ(cv_event_source_set_ratelimit_expire_callback(
+                  s.get(),
+                  [](cv_event_source *s, void *) {
+                      cv_event_source_set_enabled(vanishing, CV_EVENT_OFF);
+                      return cv_event_source_set_enabled(s, CV_EVENT_OFF);
+                  }),
               0);
     EXPECT_EQ(turns(2), "i");
     ASSERT_EQ(cv_event_add_defer(loop.get(), Out(d), note, &idle), 0);
     vanishing = d.get();
-    ASSERT_EQ(cv_event_add_time(loop.get(), Out(t), CLOCK_MONOTONIC, now(CLOCK_MONOTONIC) + 80 * USEC_PER_MSEC, 1,
-                                note_time, &timer),
+    ASSERT_EQ(cv_event_add_time(loop.get(), Out(t), CLOCK_MONOTONIC,
+                                now(CLOCK_MONOTONIC) + 80 * USEC_PER_MSEC, 1, note_time, &timer),
               0);
     usleep(30 * USEC_PER_MSEC);
     trace.clear();
@@ -340,9 +344,11 @@ TEST_F(EventLoop, TimersThatTheCallerKeeps) {
     EXPECT_EQ(arm(CLOCK_REALTIME, 0, true), -EINVAL);
     EXPECT_EQ(arm(CLOCK_MONOTONIC, 0, true), 0);
     EXPECT_EQ(turns(2), "t");
-    EXPECT_EQ(cv_event_add_time(loop.get(), nullptr, CLOCK_PROCESS_CPUTIME_ID, 0, 0, nullptr, nullptr), -EOPNOTSUPP);
-    EXPECT_EQ(cv_event_add_time_relative(loop.get(), nullptr, CLOCK_MONOTONIC, UINT64_MAX - 1, 0, nullptr, nullptr),
-              -EOVERFLOW);
+    EXPECT_EQ(cv_event_add_time(loop.get(), nullptr, CLOCK_PROCESS_CPUTIME_ID, 0, 0, nullptr, nullptr),
+              -EOPNOTSUPP);
+    EXPECT_EQ(
+        cv_event_add_time_relative(loop.get(), nullptr, CLOCK_MONOTONIC, UINT64_MAX - 1, 0, nullptr, nullptr),
+        -EOVERFLOW);
     usec_t present, again;
     EXPECT_EQ(cv_event_now(loop.get(), CLOCK_MONOTONIC, &present), 0);
     usleep(2000);

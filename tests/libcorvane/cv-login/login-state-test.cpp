@@ -46,8 +46,9 @@ std::vector<std::string> all_of(const OwnedStrings &words) {
 
 TEST(LoginState, Users) {
     run_with_own_state([] {
-        publish("users/1000", "STATE=active\nDISPLAY=c1\nREALTIME=1700000000000000\nSESSIONS=\"c1 c2 c1 c3\"\n"
-                              "ONLINE_SESSIONS=\"c1 c2\"\nACTIVE_SESSIONS=c1\nSEATS=seat0\n");
+        publish("users/1000",
+                "STATE=active\nDISPLAY=c1\nREALTIME=1700000000000000\nSESSIONS=\"c1 c2 c1 c3\"\n"
+                "ONLINE_SESSIONS=\"c1 c2\"\nACTIVE_SESSIONS=c1\nSEATS=seat0\n");
         publish("users/1001", "STATE=lingering\nREALTIME=5\nDISPLAY=\n");
         publish("users/1002", "STATE=\nREALTIME=5\n");
         publish("users/1003", "STATE=online\n");
@@ -56,13 +57,13 @@ TEST(LoginState, Users) {
             const char *state, *display;
             int time_result;
         };
-        for (const auto &[uid, state, display, time_result] : std::initializer_list<Case>{
-                 {1000, "active", "c1", 0},
-                 {1001, "lingering", "ENODATA", -ENXIO},
-                 {1002, "EIO", "ENODATA", -EIO},
-                 {1003, "online", "ENODATA", -EIO},
-                 {1004, "offline", "ENODATA", -ENXIO},
-                 {static_cast<uid_t>(-1), "EINVAL", "EINVAL", -EINVAL}}) {
+        for (const auto &[uid, state, display, time_result] :
+             std::initializer_list<Case>{{1000, "active", "c1", 0},
+                                         {1001, "lingering", "ENODATA", -ENXIO},
+                                         {1002, "EIO", "ENODATA", -EIO},
+                                         {1003, "online", "ENODATA", -EIO},
+                                         {1004, "offline", "ENODATA", -ENXIO},
+                                         {static_cast<uid_t>(-1), "EINVAL", "EINVAL", -EINVAL}}) {
             EXPECT_EQ(said(cv_uid_get_state, uid), state) << uid;
             EXPECT_EQ(said(cv_uid_get_display, uid), display) << uid;
             uint64_t time = 0;
@@ -84,9 +85,10 @@ TEST(LoginState, Users) {
 
 TEST(LoginState, Sessions) {
     run_with_own_state([] {
-        publish("sessions/c1", "ACTIVE=1\nREMOTE=yes\nSTATE=active\nUID=1000\nUSER=ann\nSEAT=seat0\nTTY=tty2\nVTNR=2\n"
-                               "SERVICE=login\nTYPE=tty\nCLASS=user\nDESKTOP=a\\\\x3ab\nDISPLAY=:0\nREMOTE_USER=bea\n"
-                               "REMOTE_HOST=host\nLEADER=77\nREALTIME=12\n");
+        publish("sessions/c1",
+                "ACTIVE=1\nREMOTE=yes\nSTATE=active\nUID=1000\nUSER=ann\nSEAT=seat0\nTTY=tty2\nVTNR=2\n"
+                "SERVICE=login\nTYPE=tty\nCLASS=user\nDESKTOP=a\\\\x3ab\nDISPLAY=:0\nREMOTE_USER=bea\n"
+                "REMOTE_HOST=host\nLEADER=77\nREALTIME=12\n");
         publish("sessions/bare", "STATE=\n");
         publish("sessions/odd", "ACTIVE=perhaps\nREMOTE=perhaps\nUID=65535\nLEADER=0\nVTNR=x\nREALTIME=y\n");
 
@@ -94,18 +96,18 @@ TEST(LoginState, Sessions) {
             int (*get)(const char *session, char **ret);
             const char *value, *when_bare;
         };
-        for (const auto &[get, value, when_bare] : std::initializer_list<Text>{
-                 {cv_session_get_state, "active", "EIO"},
-                 {cv_session_get_username, "ann", "ENODATA"},
-                 {cv_session_get_seat, "seat0", "ENODATA"},
-                 {cv_session_get_tty, "tty2", "ENODATA"},
-                 {cv_session_get_service, "login", "ENODATA"},
-                 {cv_session_get_type, "tty", "ENODATA"},
-                 {cv_session_get_class, "user", "ENODATA"},
-                 {cv_session_get_desktop, "a:b", "ENODATA"},
-                 {cv_session_get_display, ":0", "ENODATA"},
-                 {cv_session_get_remote_user, "bea", "ENODATA"},
-                 {cv_session_get_remote_host, "host", "ENODATA"}}) {
+        for (const auto &[get, value, when_bare] :
+             std::initializer_list<Text>{{cv_session_get_state, "active", "EIO"},
+                                         {cv_session_get_username, "ann", "ENODATA"},
+                                         {cv_session_get_seat, "seat0", "ENODATA"},
+                                         {cv_session_get_tty, "tty2", "ENODATA"},
+                                         {cv_session_get_service, "login", "ENODATA"},
+                                         {cv_session_get_type, "tty", "ENODATA"},
+                                         {cv_session_get_class, "user", "ENODATA"},
+                                         {cv_session_get_desktop, "a:b", "ENODATA"},
+                                         {cv_session_get_display, ":0", "ENODATA"},
+                                         {cv_session_get_remote_user, "bea", "ENODATA"},
+                                         {cv_session_get_remote_host, "host", "ENODATA"}}) {
             EXPECT_EQ(said(get, "c1"), value);
             EXPECT_EQ(said(get, "bare"), when_bare) << value;
             EXPECT_EQ(said(get, "gone"), "ENXIO") << value;
@@ -125,12 +127,15 @@ TEST(LoginState, Sessions) {
         for (const auto &[name, get, value, when_bare, when_odd] : std::initializer_list<Value>{
                  {"active", cv_session_is_active, 1, -EIO, -EINVAL},
                  {"remote", cv_session_is_remote, 1, -ENODATA, -EINVAL},
-                 {"uid", [&](auto s) { return cv_session_get_uid(s, &uid) ?: static_cast<int>(uid); }, 1000, -EIO, -ENXIO},
-                 {"vt", [&](auto s) { return cv_session_get_vt(s, &terminal) ?: static_cast<int>(terminal); }, 2, -ENODATA,
-                  -EINVAL},
-                 {"leader", [&](auto s) { return cv_session_get_leader(s, &leader) ?: leader; }, 77, -ENODATA, -ERANGE},
-                 {"start", [&](auto s) { return cv_session_get_start_time(s, &start) ?: static_cast<int>(start); }, 12, -EIO,
-                  -EINVAL}}) {
+                 {"uid", [&](auto s) { return cv_session_get_uid(s, &uid) ?: static_cast<int>(uid); }, 1000,
+                  -EIO, -ENXIO},
+                 {"vt", [&](auto s) { return cv_session_get_vt(s, &terminal) ?: static_cast<int>(terminal); },
+                  2, -ENODATA, -EINVAL},
+                 {"leader", [&](auto s) { return cv_session_get_leader(s, &leader) ?: leader; }, 77, -ENODATA,
+                  -ERANGE},
+                 {"start",
+                  [&](auto s) { return cv_session_get_start_time(s, &start) ?: static_cast<int>(start); }, 12,
+                  -EIO, -EINVAL}}) {
             EXPECT_EQ(get("c1"), value) << name;
             EXPECT_EQ(get("bare"), when_bare) << name;
             EXPECT_EQ(get("odd"), when_odd) << name;
@@ -142,8 +147,9 @@ TEST(LoginState, Sessions) {
 TEST(LoginState, Seats) {
     run_with_own_state([] {
         EXPECT_EQ(cv_get_seats(nullptr), 0);
-        publish("seats/seat0", "ACTIVE=c1\nACTIVE_UID=1000\nSESSIONS=\"c1 c2 c1\"\nUIDS=\"1000 1001 1000\"\nCAN_TTY=1\n"
-                               "CAN_GRAPHICAL=0\n");
+        publish("seats/seat0",
+                "ACTIVE=c1\nACTIVE_UID=1000\nSESSIONS=\"c1 c2 c1\"\nUIDS=\"1000 1001 1000\"\nCAN_TTY=1\n"
+                "CAN_GRAPHICAL=0\n");
         publish("seats/few", "SESSIONS=\"c1 c2\"\nUIDS=1000\n");
         publish("seats/many", "SESSIONS=c1\nUIDS=\"1000 1001\"\n");
         publish("seats/idle", "CAN_TTY=\n");
@@ -237,7 +243,8 @@ TEST(LoginState, WhereAProcessBelongs) {
 
             int ends[2];
             ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-            const OwnedFd near(ends[0]), far(ends[1]), self(static_cast<int>(syscall(SYS_pidfd_open, getpid(), 0)));
+            const OwnedFd near(ends[0]), far(ends[1]),
+                self(static_cast<int>(syscall(SYS_pidfd_open, getpid(), 0)));
             EXPECT_EQ(said(cv_pid_get_session, 0), "c1");
             EXPECT_EQ(said(cv_pidfd_get_session, self.get()), "c1");
             EXPECT_EQ(said(cv_peer_get_session, near.get()), "c1");
@@ -271,7 +278,8 @@ TEST(LoginState, MonitorWakesForWhatComesAndGoes) {
         EXPECT_EQ(cv_login_monitor_new("user", &monitor), -EINVAL);
 
         const auto woken = [&] {
-            pollfd ready{cv_login_monitor_get_fd(monitor), static_cast<short>(cv_login_monitor_get_events(monitor)), 0};
+            pollfd ready{cv_login_monitor_get_fd(monitor),
+                         static_cast<short>(cv_login_monitor_get_events(monitor)), 0};
             return poll(&ready, 1, 0) > 0;
         };
         for (const char *category : {static_cast<const char *>(nullptr), "session"}) {

@@ -30,7 +30,8 @@ TEST(NetworkState, RangesOfStates) {
              {"", -EINVAL, -1, -1},
              {"up", -EINVAL, -1, -1},
          }) {
-        LinkOperationalStateRange range{static_cast<LinkOperationalState>(-1), static_cast<LinkOperationalState>(-1)};
+        LinkOperationalStateRange range{static_cast<LinkOperationalState>(-1),
+                                        static_cast<LinkOperationalState>(-1)};
         EXPECT_EQ(parse_operational_state_range(text, &range), result) << text;
         EXPECT_EQ(range.min, min) << text;
         EXPECT_EQ(range.max, max) << text;
@@ -62,8 +63,9 @@ TEST(NetworkState, ReadsWhatTheDaemonPublishes) {
         EXPECT_EQ(cv_network_get_dns(Out(words)), 2);
         EXPECT_EQ(cv_network_get_ntp(Out(words)), -ENODATA);
 
-        publish("/run/corvane/netif/links/3", "CARRIER_BOUND_TO=3 5\nREQUIRED_FOR_ONLINE=no\nOPER_STATE=dormant\n"
-                                              "NETWORK_FILE_DROPINS=\"/a\\\\x3ab:/c\"\n");
+        publish("/run/corvane/netif/links/3",
+                "CARRIER_BOUND_TO=3 5\nREQUIRED_FOR_ONLINE=no\nOPER_STATE=dormant\n"
+                "NETWORK_FILE_DROPINS=\"/a\\\\x3ab:/c\"\n");
         OwnedBlock<int> indices;
         EXPECT_EQ(cv_network_link_get_carrier_bound_to(3, Out(indices)), 2);
         EXPECT_EQ(indices[1], 5);

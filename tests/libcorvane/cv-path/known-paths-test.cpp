@@ -39,7 +39,8 @@ TEST(KnownPaths, FollowTheEnvironment) {
              h + "/.local/bin:/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin"},
             {"XDG_DATA_DIRS", "/a:/b", CV_PATH_SEARCH_SHARED, "s", 0, h + "/.local/share/s:/a/s:/b/s"},
             {nullptr, nullptr, CV_PATH_CORVANE_SEARCH_NETWORK, nullptr, 0,
-             "/etc/corvane/network:/run/corvane/network:/usr/local/lib/corvane/network:/usr/lib/corvane/network"},
+             "/etc/corvane/network:/run/corvane/network:/usr/local/lib/corvane/network:/usr/lib/corvane/"
+             "network"},
             {nullptr, nullptr, 67, nullptr, -EOPNOTSUPP, ""},
         };
         for (const auto &[variable, value, type, suffix, result, path] : cases) {

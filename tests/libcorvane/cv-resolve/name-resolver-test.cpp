@@ -46,8 +46,11 @@ TEST(NameResolver, AnswersBothWays) {
         hints.ai_flags = AI_NUMERICHOST;
         hints.ai_socktype = SOCK_STREAM;
         OwnedResolveQuery query;
-        ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), Out(query), "192.0.2.7", "80", &hints, take_addresses, &numeric), 0);
-        ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), nullptr, "no number", nullptr, &hints, take_addresses, &bad), 0);
+        ASSERT_EQ(
+            cv_resolve_getaddrinfo(r.get(), Out(query), "192.0.2.7", "80", &hints, take_addresses, &numeric),
+            0);
+        ASSERT_EQ(
+            cv_resolve_getaddrinfo(r.get(), nullptr, "no number", nullptr, &hints, take_addresses, &bad), 0);
         EXPECT_EQ(cv_resolve_query_is_done(query.get()), 0);
 
         std::string names;
@@ -55,14 +58,16 @@ TEST(NameResolver, AnswersBothWays) {
         address.sin_family = AF_INET;
         address.sin_port = htons(80);
         inet_pton(AF_INET, "192.0.2.9", &address.sin_addr);
-        const auto take_names = [](cv_resolve_query *, int ret, const char *host, const char *service, void *userdata) {
+        const auto take_names = [](cv_resolve_query *, int ret, const char *host, const char *service,
+                                   void *userdata) {
             *static_cast<std::string *>(userdata) =
                 std::to_string(ret) + " " + (host ? host : "-") + " " + (service ? service : "-");
             return 0;
         };
         const auto *sa = reinterpret_cast<sockaddr *>(&address);
-        ASSERT_EQ(cv_resolve_getnameinfo(r.get(), nullptr, sa, sizeof(address), NI_NUMERICHOST | NI_NUMERICSERV,
-                                         CV_RESOLVE_GET_SERVICE, take_names, &names),
+        ASSERT_EQ(cv_resolve_getnameinfo(r.get(), nullptr, sa, sizeof(address),
+                                         NI_NUMERICHOST | NI_NUMERICSERV, CV_RESOLVE_GET_SERVICE, take_names,
+                                         &names),
                   0);
         finish(r.get());
         EXPECT_EQ(numeric.ret, 0);
@@ -99,12 +104,15 @@ TEST(NameResolver, TooManyAddressesFailOneQueryOnly) {
         ASSERT_EQ(cv_resolve_attach_event(r.get(), loop.get(), 0), 0);
         EXPECT_EQ(cv_resolve_attach_event(r.get(), loop.get(), 0), -EBUSY);
         Answer many, one;
-        ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), nullptr, "many.test", nullptr, nullptr, take_addresses, &many), 0);
+        ASSERT_EQ(
+            cv_resolve_getaddrinfo(r.get(), nullptr, "many.test", nullptr, nullptr, take_addresses, &many),
+            0);
         while (many.ret == -1)
             ASSERT_GE(cv_event_run(loop.get(), 20 * USEC_PER_SEC), 0);
         EXPECT_EQ(many.ret, EAI_SYSTEM);
         EXPECT_EQ(many.error, ENOBUFS);
-        ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), nullptr, "one.test", nullptr, nullptr, take_addresses, &one), 0);
+        ASSERT_EQ(
+            cv_resolve_getaddrinfo(r.get(), nullptr, "one.test", nullptr, nullptr, take_addresses, &one), 0);
         while (one.ret == -1)
             ASSERT_GE(cv_event_run(loop.get(), 20 * USEC_PER_SEC), 0);
         EXPECT_EQ(one.text, "192.0.2.77");
@@ -121,10 +129,12 @@ TEST(NameResolver, QueriesEndWithTheirResolver) {
     hints.ai_flags = AI_NUMERICHOST;
     OwnedResolveQuery held;
     Answer answer;
-    ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), Out(held), "192.0.2.1", nullptr, &hints, take_addresses, &answer), 0);
+    ASSERT_EQ(
+        cv_resolve_getaddrinfo(r.get(), Out(held), "192.0.2.1", nullptr, &hints, take_addresses, &answer), 0);
     int made = 1;
-    while (resolve_getaddrinfo_with_destroy_callback(r.get(), nullptr, "192.0.2.1", nullptr, &hints, take_addresses,
-                                                     [](void *) { destroyed++; }, &answer) >= 0)
+    while (resolve_getaddrinfo_with_destroy_callback(
+               r.get(), nullptr, "192.0.2.1", nullptr, &hints, take_addresses, [](void *) { destroyed++; },
+               &answer) >= 0)
         made++;
     EXPECT_EQ(made, 256);
     held.reset(); // its answer is dropped
@@ -147,7 +157,9 @@ TEST(NameResolver, EndsWhileNobodyTakesItsAnswers) {
         ASSERT_EQ(cv_resolve_new(Out(r)), 0);
         Answer answer;
         for (int i = 0; i < 256; i++)
-            ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), nullptr, "some.test", nullptr, nullptr, take_addresses, &answer), 0);
+            ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), nullptr, "some.test", nullptr, nullptr, take_addresses,
+                                             &answer),
+                      0);
         ASSERT_EQ(cv_resolve_wait(r.get(), 10 * USEC_PER_SEC), 1);
         EXPECT_EQ(answer.count, 150);
         usleep(300 * USEC_PER_MSEC);

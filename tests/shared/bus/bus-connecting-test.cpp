@@ -38,13 +38,19 @@ TEST(BusConnecting, RefusesWhatCannotBe) {
         for (const auto &[transport, host, scope, broker, manager] : cases) {
             OwnedBus bus;
             const std::string told = errors_of([&] {
-                EXPECT_EQ(bus_connect_transport(transport, host, scope, Out(bus)), broker) << transport << scope;
-                EXPECT_EQ(bus_connect_transport_corvane(transport, host, scope, Out(bus)), manager) << transport << scope;
+                EXPECT_EQ(bus_connect_transport(transport, host, scope, Out(bus)), broker)
+                    << transport << scope;
+                EXPECT_EQ(bus_connect_transport_corvane(transport, host, scope, Out(bus)), manager)
+                    << transport << scope;
             });
             EXPECT_EQ(told.find("has not been booted") != told.npos, broker == -EHOSTDOWN) << told;
         }
-        EXPECT_NE(errors_of([] { EXPECT_EQ(bus_log_connect_error(-ENOMEDIUM, BUS_TRANSPORT_LOCAL), -ENOMEDIUM); }).find("--machine=<user>@.host"), std::string::npos);
-        EXPECT_EQ(errors_of([] { bus_log_connect_error(-ENOMEDIUM, BUS_TRANSPORT_REMOTE); }), "Failed to connect to bus: No medium found\n");
+        EXPECT_NE(errors_of([] {
+                      EXPECT_EQ(bus_log_connect_error(-ENOMEDIUM, BUS_TRANSPORT_LOCAL), -ENOMEDIUM);
+                  }).find("--machine=<user>@.host"),
+                  std::string::npos);
+        EXPECT_EQ(errors_of([] { bus_log_connect_error(-ENOMEDIUM, BUS_TRANSPORT_REMOTE); }),
+                  "Failed to connect to bus: No medium found\n");
     });
 }
 
@@ -135,15 +141,21 @@ TEST(BusDaemon, LeavesWhenNobodyNeedsIt) {
         OwnedMessage reply;
         int fd = -1;
         EXPECT_GE(cv_bus_call_method(client.get(), "test.Daemon", "/org/freedesktop/MemoryAllocation1",
-                                     "org.freedesktop.MemoryAllocation1", "GetMallocInfo", nullptr, Out(reply), nullptr), 0);
+                                     "org.freedesktop.MemoryAllocation1", "GetMallocInfo", nullptr,
+                                     Out(reply), nullptr),
+                  0);
         EXPECT_GT(cv_bus_message_read(reply.get(), "h", &fd), 0);
         EXPECT_EQ(read(fd, statistics.data(), statistics.size()), 7);
         usleep(30000); // much longer than what counts as idle
         owned = bus_name_has_owner(client.get(), "test.Daemon", nullptr);
-        EXPECT_GE(cv_bus_call_method(client.get(), "test.Daemon", "/finish", "x.Y", "Z", nullptr, nullptr, nullptr), 0);
+        EXPECT_GE(
+            cv_bus_call_method(client.get(), "test.Daemon", "/finish", "x.Y", "Z", nullptr, nullptr, nullptr),
+            0);
     });
-    EXPECT_EQ(bus_event_loop_with_idle(event.get(), bus.get(), "test.Daemon", 5 * USEC_PER_MSEC,
-                                       [](void *userdata) { return *static_cast<bool *>(userdata); }, &idle), 0);
+    EXPECT_EQ(bus_event_loop_with_idle(
+                  event.get(), bus.get(), "test.Daemon", 5 * USEC_PER_MSEC,
+                  [](void *userdata) { return *static_cast<bool *>(userdata); }, &idle),
+              0);
     user.join();
     EXPECT_EQ(statistics, "<malloc");
     EXPECT_EQ(owned, 1);

@@ -17,9 +17,10 @@ TEST(PolkitAgent, AsksForPeopleAtATerminal) {
     ASSERT_EQ(chmod(folder.path().c_str(), 0777), 0);
     run_isolated({.namespaces = CLONE_NEWNS, .writable = {"/usr/bin"}}, [&] {
         // Says how it was started, then that it is ready, and stays.
-        std::ofstream("/usr/bin/pkttyagent") << "#!/bin/bash\n[ \"$1 $3\" = '--notify-fd --fallback' ] || exit 1\n"
-                                             << "echo $$ >> " << folder.path("agents") << "\neval \"exec $2>&-\"\n"
-                                             << "exec sleep 60\n";
+        std::ofstream("/usr/bin/pkttyagent")
+            << "#!/bin/bash\n[ \"$1 $3\" = '--notify-fd --fallback' ] || exit 1\n"
+            << "echo $$ >> " << folder.path("agents") << "\neval \"exec $2>&-\"\n"
+            << "exec sleep 60\n";
         ASSERT_EQ(chmod("/usr/bin/pkttyagent", 0755), 0);
         const PseudoTerminal terminal;
         ASSERT_EQ(dup2(terminal.terminal(), STDIN_FILENO), STDIN_FILENO);

@@ -20,7 +20,8 @@ constexpr uid_t NOBODY = 65534;
 // A service whose callers are ordinary users, and the authority that it asks.
 class Polkit : public testing::Test {
 protected:
-    PrivateBus broker{"<allow user='*'/><allow send_destination='*' eavesdrop='true'/><allow eavesdrop='true'/><allow own='*'/>"};
+    PrivateBus broker{"<allow user='*'/><allow send_destination='*' eavesdrop='true'/><allow "
+                      "eavesdrop='true'/><allow own='*'/>"};
     OwnedEvent event;
     OwnedBus service;
     Hashmap *registry = nullptr;
@@ -54,10 +55,11 @@ protected:
         TRY(cv_bus_message_read_strv(m, Out(actions)));
         static constexpr const char *details[] = {"unit", "a.service", "odd", nullptr};
         for (const char *action : each_string(actions)) {
-            const int r = TRY(test->blocking
-                                  ? bus_test_polkit(m, CAP_SYS_ADMIN, action, details, test->good_user, nullptr, error)
-                                  : bus_verify_polkit_async(m, CAP_SYS_ADMIN, action, details, false, test->good_user,
-                                                            &test->registry, error));
+            const int r =
+                TRY(test->blocking
+                        ? bus_test_polkit(m, CAP_SYS_ADMIN, action, details, test->good_user, nullptr, error)
+                        : bus_verify_polkit_async(m, CAP_SYS_ADMIN, action, details, false, test->good_user,
+                                                  &test->registry, error));
             if (r == 0)
                 return 1;
         }
@@ -82,7 +84,8 @@ protected:
             return cv_bus_reply_method_errorf(m, "test.Broken", "It is broken");
         return strcmp(action, "wait") == 0
                    ? 1
-                   : cv_bus_reply_method_return(m, "(bba{ss})", strncmp(action, "allow", 5) == 0, strcmp(action, "ask") == 0, 0u);
+                   : cv_bus_reply_method_return(m, "(bba{ss})", strncmp(action, "allow", 5) == 0,
+                                                strcmp(action, "ask") == 0, 0u);
     }
 
     // What a user gets who calls the service.
@@ -97,7 +100,8 @@ protected:
             OwnedMessage m;
             actions.push_back(nullptr);
             BusError error;
-            EXPECT_EQ(cv_bus_message_new_method_call(bus.get(), Out(m), "test.Door", "/door", "x.Y", "Open"), 0);
+            EXPECT_EQ(cv_bus_message_new_method_call(bus.get(), Out(m), "test.Door", "/door", "x.Y", "Open"),
+                      0);
             EXPECT_GE(cv_bus_message_set_allow_interactive_authorization(m.get(), interactive), 0);
             EXPECT_GE(cv_bus_message_append_strv(m.get(), const_cast<char **>(actions.data())), 0);
             result = cv_bus_call(bus.get(), m.get(), 300 * USEC_PER_MSEC, &error, nullptr);
@@ -115,7 +119,8 @@ protected:
 };
 
 TEST_F(Polkit, DecidesForOrdinaryUsers) {
-    const BusPeer authority(broker.address(), {"org.freedesktop.PolicyKit1"}, [this](cv_bus_message *m) { return answer(m); });
+    const BusPeer authority(broker.address(), {"org.freedesktop.PolicyKit1"},
+                            [this](cv_bus_message *m) { return answer(m); });
     const struct {
         uid_t uid;
         std::vector<const char *> actions;
@@ -141,7 +146,8 @@ TEST_F(Polkit, DecidesForOrdinaryUsers) {
         EXPECT_EQ(asked.size(), questions);
         EXPECT_EQ(handled, int(questions) + 1);
         if (questions) {
-            EXPECT_EQ(asked[0], std::string("system-bus-name name ") + actions[0] + " unit=a.service" + (interactive ? " interactive" : ""));
+            EXPECT_EQ(asked[0], std::string("system-bus-name name ") + actions[0] + " unit=a.service" +
+                                    (interactive ? " interactive" : ""));
         }
         EXPECT_TRUE(hashmap_isempty(registry)) << "an answer is forgotten once the call is over";
     }

@@ -17,7 +17,7 @@ namespace {
 struct Device {
     bool there = true;
     int fd = -1;
-    int timeout = 60;    // seconds; what the driver makes of a wish
+    int timeout = 60; // seconds; what the driver makes of a wish
     int rounds_to = 1;
     bool can_set = true;
     std::string log;
@@ -75,7 +75,8 @@ extern "C" int ioctl(int fd, unsigned long request, ...) {
 }
 
 extern "C" ssize_t write(int fd, const void *data, size_t size) {
-    static const auto real = reinterpret_cast<ssize_t (*)(int, const void *, size_t)>(dlsym(RTLD_NEXT, "write"));
+    static const auto real =
+        reinterpret_cast<ssize_t (*)(int, const void *, size_t)>(dlsym(RTLD_NEXT, "write"));
     if (fd != device.fd || fd < 0)
         return real(fd, data, size);
     device.log += std::string(static_cast<const char *>(data), size) + " ";

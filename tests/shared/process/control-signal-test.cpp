@@ -11,9 +11,10 @@ TEST(ControlSignal, ObeysQueuedValuesOnly) {
     OwnedEventSource s;
     ASSERT_EQ(cv_event_new(Out(loop)), 0);
     int trims = 0;
-    TrimHandler handler{[](cv_event_source *, void *userdata) { return ++*static_cast<int *>(userdata), 0; }, &trims};
-    ASSERT_EQ(cv_event_add_signal(loop.get(), Out(s), (SIGRTMIN + 18) | CV_EVENT_SIGNAL_BLOCK, sigrtmin18_handler,
-                                  &handler),
+    TrimHandler handler{[](cv_event_source *, void *userdata) { return ++*static_cast<int *>(userdata), 0; },
+                        &trims};
+    ASSERT_EQ(cv_event_add_signal(loop.get(), Out(s), (SIGRTMIN + 18) | CV_EVENT_SIGNAL_BLOCK,
+                                  sigrtmin18_handler, &handler),
               0);
     const auto queue = [&](int value) {
         EXPECT_EQ(sigqueue(getpid(), SIGRTMIN + 18, {.sival_int = value}), 0);

@@ -45,7 +45,9 @@ TEST(LabelledFiles, HooksSurroundEachCreation) {
         for (const auto &[flags, expected] :
              {std::pair{O_DIRECTORY, "d a done "}, std::pair{O_WRONLY, "f a done "}}) {
             calls.clear();
-            EXPECT_EQ(xopenat(AT_FDCWD, folder.path("a").c_str(), O_CREAT | O_EXCL | flags, XOPEN_LABEL, 0755), -EEXIST);
+            EXPECT_EQ(
+                xopenat(AT_FDCWD, folder.path("a").c_str(), O_CREAT | O_EXCL | flags, XOPEN_LABEL, 0755),
+                -EEXIST);
             EXPECT_EQ(calls, expected);
         }
         refusal = -EACCES;

@@ -112,8 +112,8 @@ int start_scope(cv_bus_message *m, std::string *unit, uint32_t *pid) {
     TRY(cv_bus_message_enter_container(m, 'a', "(sv)"));
     TRY(cv_bus_message_read(m, "(sv)", &property, "au", 1u, pid));
     *unit = name;
-    TRY(cv_bus_emit_signal(cv_bus_message_get_bus(m), bus_corvane_mgr->path, bus_corvane_mgr->interface, "JobRemoved",
-                           "uoss", 5u, "/job/5", name, "done"));
+    TRY(cv_bus_emit_signal(cv_bus_message_get_bus(m), bus_corvane_mgr->path, bus_corvane_mgr->interface,
+                           "JobRemoved", "uoss", 5u, "/job/5", name, "done"));
     return cv_bus_reply_method_return(m, "o", "/job/5");
 }
 
