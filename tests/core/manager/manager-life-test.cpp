@@ -50,9 +50,9 @@ struct MainLoop : TestManager {
     // Until nothing is left to do: only then events are heard, and the one for children comes first.
     void loop() {
         m->objective = MANAGER_OK;
-        const auto end = [](cv_event_source *, void *manager) {
+        const auto end = [](cv_event_source *source, void *manager) {
             static_cast<Manager *>(manager)->objective = MANAGER_EXIT;
-            return 0;
+            return cv_event_source_set_enabled(source, CV_EVENT_OFF); // the loop turns it on
         };
         if (!m->sigchld_event_source && cv_event_add_defer(m->event, &m->sigchld_event_source, end, m) < 0)
             abort();
