@@ -192,13 +192,6 @@ cv_event_source *source_new(cv_event *e, bool floating, EventSourceType type) {
     return s;
 }
 
-int hand_over(NewSource &source, cv_event_source **ret) {
-    cv_event_source *s = source.release();
-    if (ret)
-        *ret = s;
-    return 0;
-}
-
 void source_disconnect(cv_event_source *s) {
     cv_event *e = s->event;
     if (!e)

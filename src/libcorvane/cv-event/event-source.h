@@ -295,7 +295,12 @@ int generic_exit_callback(cv_event_source *s, void *userdata);
 
 // A source under construction: freed again unless it is handed over.
 using NewSource = Owned<cv_event_source, source_free>;
-int hand_over(NewSource &source, cv_event_source **ret);
+inline int hand_over(NewSource &source, cv_event_source **ret) {
+    cv_event_source *s = source.release();
+    if (ret)
+        *ret = s;
+    return 0;
+}
 
 [[gnu::always_inline]] inline void event_source_sort_pending(cv_event_source *s) {
     if (event_source_is_online(s))
@@ -341,7 +346,10 @@ void epoll_forget(cv_event_source *s, int fd);
 // event-timer
 ClockData *event_get_clock_data(cv_event *e, EventSourceType type);
 void free_clock_data(ClockData *d);
-int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock);
+int open_clock(cv_event *e, ClockData *d, clockid_t clock);
+inline int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock) {
+    return d->fd < 0 ? open_clock(e, d, clock) : 0;
+}
 int event_source_time_prioq_put(cv_event_source *s, ClockData *d);
 void event_source_time_prioq_remove(cv_event_source *s, ClockData *d);
 void event_source_time_prioq_reshuffle(cv_event_source *s);

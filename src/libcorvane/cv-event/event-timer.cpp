@@ -60,15 +60,13 @@ static Window window_of(const cv_event_source *s) {
     return {timer->next, usec_add(timer->next, timer->accuracy)};
 }
 
-int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock) {
-    if (d->fd < 0) {
-        OwnedFd fd(timerfd_create(clock, TFD_NONBLOCK | TFD_CLOEXEC));
-        if (!fd)
-            return -errno;
-        fd.reset(fd_move_above_stdio(fd.release()));
-        TRY(epoll_watch(e, fd.get(), false, EPOLLIN, d));
-        d->fd = fd.release();
-    }
+int open_clock(cv_event *e, ClockData *d, clockid_t clock) {
+    OwnedFd fd(timerfd_create(clock, TFD_NONBLOCK | TFD_CLOEXEC));
+    if (!fd)
+        return -errno;
+    fd.reset(fd_move_above_stdio(fd.release()));
+    TRY(epoll_watch(e, fd.get(), false, EPOLLIN, d));
+    d->fd = fd.release();
     return 0;
 }
 

@@ -35,7 +35,8 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
         if (i < active) {
             replace(i, rank, item);
         } else {
-            lay(i, entries[active].item);
+            if (i > active)
+                lay(i, entries[active].item);
             rise(active++, rank, item);
         }
     }
