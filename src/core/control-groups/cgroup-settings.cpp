@@ -182,7 +182,7 @@ int cgroup_context_add_device_allow(CGroupContext *c, const char *device,
     OwnedString path(TRY_NEW(strdup(device)));
     CGroupDeviceAllow *item = TRY_NEW(allocate_zeroed<CGroupDeviceAllow>());
     item->path = path.release();
-    item->permissions = permissions ?: _CGROUP_DEVICE_PERMISSIONS_ALL;
+    item->permissions = permissions ? permissions : _CGROUP_DEVICE_PERMISSIONS_ALL;
     list_prepend<&CGroupDeviceAllow::device_allow>(c->device_allow, item);
     return 0;
 }
@@ -194,7 +194,7 @@ int cgroup_context_add_or_update_device_allow(CGroupContext *c, const char *devi
     check(permissions >= 0 && permissions < _CGROUP_DEVICE_PERMISSIONS_MAX);
     for (CGroupDeviceAllow *item : each_in_list<&CGroupDeviceAllow::device_allow>(c->device_allow))
         if (path_equal(item->path, device)) {
-            item->permissions = permissions ?: _CGROUP_DEVICE_PERMISSIONS_ALL;
+            item->permissions = permissions ? permissions : _CGROUP_DEVICE_PERMISSIONS_ALL;
             return 0;
         }
     return cgroup_context_add_device_allow(c, device, permissions);

@@ -214,8 +214,8 @@ constinit const UnitVTable slice_vtable = {
     .bus_set_property = bus_slice_set_property,
     .bus_commit_properties = bus_slice_commit_properties,
     .enumerate_perpetual = slice_enumerate_perpetual,
-    .status_message_formats = {.finished_start_job = {[JOB_DONE] = "Created slice %s."},
-                               .finished_stop_job = {[JOB_DONE] = "Removed slice %s."}},
+    .status_message_formats = {.finished_start_job = {"Created slice %s."},
+                               .finished_stop_job = {"Removed slice %s."}},
     .can_transient = true,
     .can_set_managed_oom = true,
 };

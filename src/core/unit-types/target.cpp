@@ -86,7 +86,7 @@ constinit const UnitVTable target_vtable = {
     .deserialize_item = target_deserialize_item,
     .active_state = [](Unit *u) { return states.active_state(as<Target>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return target_state_to_string(as<Target>(u)->state); },
-    .status_message_formats = {.finished_start_job = {[JOB_DONE] = "Reached target %s."},
-                               .finished_stop_job = {[JOB_DONE] = "Stopped target %s."}},
+    .status_message_formats = {.finished_start_job = {"Reached target %s."},
+                               .finished_stop_job = {"Stopped target %s."}},
     .can_fail = true,
 };
