@@ -559,8 +559,6 @@ static int look_at_child(ChildSource *child) {
 
 int process_child(cv_event *e, int64_t threshold, int64_t *ret_min_priority) {
     *ret_min_priority = threshold;
-    if (!e->need_process_child)
-        return 0;
     e->need_process_child = false;
 
     bool something_new = false;

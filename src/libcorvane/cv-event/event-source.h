@@ -210,10 +210,12 @@ struct cv_event {
     PressureSource *pressure_to_write;
 
     uint64_t origin_id, iteration;
-    int64_t most_urgent; // no source has a lower priority value
-    uint64_t tick_of_wait;      // when the kernel was asked last; 0 before the first time
-    triple_timestamp timestamp; // of the turn since then; 0 for clocks that nobody has asked for in it
+    int64_t most_urgent;        // no source has a lower priority value
+    uint64_t tick_after_wait;   // when the loop first went on without asking the kernel again; 0 before
+    triple_timestamp timestamp; // of the turn; 0 for clocks that nobody has asked for in it
     int state;
+    bool waited;       // the kernel was asked at least once
+    bool clocks_moved; // some clock needs to be armed anew
     bool exit_requested, need_process_child, watchdog, profile_delays;
     int exit_code;
     pid_t tid;
@@ -302,16 +304,13 @@ inline int hand_over(NewSource &source, cv_event_source **ret) {
     return 0;
 }
 
-[[gnu::always_inline]] inline void event_source_sort_pending(cv_event_source *s) {
-    if (event_source_is_online(s))
-        s->event->pending.sort(s, {s->priority, s->pending_iteration});
-    else
-        s->event->pending.rest(s);
-}
+inline Urgency urgency_of(const cv_event_source *s) { return {s->priority, s->pending_iteration}; }
 
 [[gnu::always_inline]] inline void event_source_pp_prioq_reshuffle(cv_event_source *s) {
-    if (s->pending)
-        event_source_sort_pending(s);
+    if (s->pending && event_source_is_online(s))
+        s->event->pending.sort(s, urgency_of(s));
+    else if (s->pending)
+        s->event->pending.rest(s);
     if (s->prepare)
         prioq_reshuffle(s->event->prepare, s, &s->prepare_index);
 }
@@ -327,7 +326,11 @@ inline int hand_over(NewSource &source, cv_event_source **ret) {
 }
 
 // event-turn
-int source_set_pending(cv_event_source *s, bool pending);
+int source_becomes_pending(cv_event_source *s);
+int source_is_not_pending(cv_event_source *s);
+inline int source_set_pending(cv_event_source *s, bool pending) {
+    return s->pending == pending ? 0 : pending ? source_becomes_pending(s) : source_is_not_pending(s);
+}
 int event_source_leave_ratelimit(cv_event_source *s, bool run_callback);
 int prepare_prioq_compare(const void *a, const void *b);
 void event_enable_profiling(cv_event *e);
@@ -353,13 +356,13 @@ inline int setup_clock_data(cv_event *e, ClockData *d, clockid_t clock) {
 int event_source_time_prioq_put(cv_event_source *s, ClockData *d);
 void event_source_time_prioq_remove(cv_event_source *s, ClockData *d);
 void event_source_time_prioq_reshuffle(cv_event_source *s);
-int rearm_timer(cv_event *e, ClockData *d);
-inline int event_arm_timer(cv_event *e, ClockData *d) { return d->needs_rearm ? rearm_timer(e, d) : 0; }
+inline void clock_moved(cv_event *e, ClockData *d) { d->needs_rearm = e->clocks_moved = true; }
+int event_arm_timer(cv_event *e, ClockData *d);
 int process_due_timers(cv_event *e, ClockData *d, clockid_t clock);
 inline int process_timer(cv_event *e, ClockData *d, clockid_t clock) { // 1 when a source came back from its rest
     return d->earliest.first() ? process_due_timers(e, d, clock) : 0;
 }
-int flush_timer(int fd, uint32_t events, ClockData *d); // the watchdog's timer has no clock data
+int flush_timer(cv_event *e, int fd, uint32_t events, ClockData *d); // the watchdog's timer has no clock data
 usec_t sleep_between(cv_event *e, usec_t earliest, usec_t latest);
 int arm_timerfd(int fd, usec_t time);
 usec_t time_of_turn(cv_event *e, clockid_t clock);

@@ -22,7 +22,9 @@ static constexpr struct {
     {SOURCE_BOOTTIME_ALARM, CLOCK_BOOTTIME_ALARM, &cv_event::boottime_alarm},
 };
 
-static EventSourceType type_of_clock(clockid_t clock) {
+[[gnu::always_inline]] static inline EventSourceType type_of_clock(clockid_t clock) {
+    if (clock == CLOCK_MONOTONIC) // nearly always
+        return SOURCE_MONOTONIC;
     for (const auto &known : clocks)
         if (known.clock == clock)
             return known.type;
@@ -49,7 +51,7 @@ void free_clock_data(ClockData *d) {
 struct Window {
     usec_t earliest, latest;
 };
-static Window window_of(const cv_event_source *s) {
+[[gnu::always_inline]] static inline Window window_of(const cv_event_source *s) {
     if (s->ratelimited) {
         const usec_t end = usec_add(s->rate_limit.begin, s->rate_limit.interval);
         return {end, end};
@@ -78,25 +80,27 @@ static void sort_by_window(cv_event_source *s, ClockData *d) {
         d->earliest.sort(s, window.earliest);
         d->latest.sort(s, window.latest);
     }
-    d->needs_rearm = true;
+    clock_moved(s->event, d);
 }
 
 int event_source_time_prioq_put(cv_event_source *s, ClockData *d) {
     check(EVENT_SOURCE_USES_TIME_PRIOQ(s->type));
-    TRY(d->earliest.put(s));
-    const int r = d->latest.put(s);
+    const Window window = window_of(s);
+    const bool rests = window.earliest == USEC_INFINITY;
+    TRY(rests ? d->earliest.put_to_rest(s) : d->earliest.put(s, window.earliest));
+    const int r = rests ? d->latest.put_to_rest(s) : d->latest.put(s, window.latest);
     if (r < 0) {
         d->earliest.remove(s);
         return r;
     }
-    sort_by_window(s, d);
+    clock_moved(s->event, d);
     return 0;
 }
 
 void event_source_time_prioq_remove(cv_event_source *s, ClockData *d) {
     d->earliest.remove(s);
     d->latest.remove(s);
-    d->needs_rearm = true;
+    clock_moved(s->event, d);
 }
 
 void event_source_time_prioq_reshuffle(cv_event_source *s) {
@@ -145,7 +149,9 @@ int arm_timerfd(int fd, usec_t time) {
     return timerfd_settime(fd, TFD_TIMER_ABSTIME, &when, nullptr) < 0 ? -errno : 0;
 }
 
-int rearm_timer(cv_event *e, ClockData *d) {
+int event_arm_timer(cv_event *e, ClockData *d) {
+    if (!d->needs_rearm)
+        return 0;
     d->needs_rearm = false;
 
     usec_t next = USEC_INFINITY;
@@ -161,7 +167,7 @@ int rearm_timer(cv_event *e, ClockData *d) {
     return 0;
 }
 
-int flush_timer(int fd, uint32_t events, ClockData *d) {
+int flush_timer(cv_event *e, int fd, uint32_t events, ClockData *d) {
     check_return(events == EPOLLIN, -EIO);
     uint64_t expirations;
     const ssize_t length = read(fd, &expirations, sizeof(expirations));
@@ -172,7 +178,7 @@ int flush_timer(int fd, uint32_t events, ClockData *d) {
     // The timer that it stood for may not be due by the time of this turn: it must be armed again.
     if (d) {
         d->next = USEC_INFINITY;
-        d->needs_rearm = true;
+        clock_moved(e, d);
     }
     return 0;
 }
@@ -322,9 +328,8 @@ int cv_event_now(cv_event *e, clockid_t clock, uint64_t *ret) {
     check_origin(e);
     if (type_of_clock(clock) == _SOURCE_EVENT_SOURCE_TYPE_MAX)
         return -EOPNOTSUPP;
-    const bool before_first_turn = e->tick_of_wait == 0;
-    *ret = before_first_turn ? now(clock) : time_of_turn(e, clock);
-    return before_first_turn;
+    *ret = e->waited ? time_of_turn(e, clock) : now(clock);
+    return !e->waited;
 }
 
 int event_reset_time(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t usec, uint64_t accuracy,

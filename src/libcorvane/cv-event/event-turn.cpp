@@ -29,29 +29,31 @@ int prepare_prioq_compare(const void *a, const void *b) {
     return compare_values(x->priority, y->priority);
 }
 
-int source_set_pending(cv_event_source *s, bool pending) {
-    check(s->type != SOURCE_EXIT);
-    if (s->pending == pending)
-        return 0;
-    s->pending = pending;
-    if (pending) {
-        s->pending_iteration = s->event->iteration;
-        const int r = s->event->pending.put(s);
-        if (r < 0) {
-            s->pending = false;
-            return r;
-        }
-        event_source_sort_pending(s);
-    } else {
-        s->event->pending.remove(s);
-    }
-
+static void pending_changed(cv_event_source *s) {
     if (EVENT_SOURCE_IS_TIME(s->type))
         event_source_time_prioq_reshuffle(s);
-    else if (s->type == SOURCE_SIGNAL && !pending)
+    else if (s->type == SOURCE_SIGNAL && !s->pending)
         signal_source_not_pending(s);
     else if (s->type == SOURCE_INOTIFY)
         inotify_source_pending_changed(s);
+}
+
+int source_becomes_pending(cv_event_source *s) {
+    check(s->type != SOURCE_EXIT);
+    s->pending_iteration = s->event->iteration;
+    auto &queue = s->event->pending;
+    TRY(event_source_is_online(s) ? queue.put(s, urgency_of(s)) : queue.put_to_rest(s));
+    s->pending = true;
+    if (s->type != SOURCE_IO)
+        pending_changed(s);
+    return 1;
+}
+
+int source_is_not_pending(cv_event_source *s) {
+    s->pending = false;
+    s->event->pending.remove(s);
+    if (s->type != SOURCE_IO)
+        pending_changed(s);
     return 1;
 }
 
@@ -149,12 +151,14 @@ static void event_prepare_sources(cv_event *e) {
     e->state = CV_EVENT_INITIAL;
 }
 
-static int arm_clocks(cv_event *e) {
+[[gnu::noinline]] static int arm_moved_clocks(cv_event *e) {
     ClockData *const clocks[] = {&e->realtime, &e->boottime, &e->monotonic, &e->realtime_alarm, &e->boottime_alarm};
     for (ClockData *d : clocks)
         TRY(event_arm_timer(e, d));
+    e->clocks_moved = false;
     return 0;
 }
+static int arm_clocks(cv_event *e) { return e->clocks_moved ? arm_moved_clocks(e) : 0; }
 
 // The kernel's coarse clock goes on with its ticks. Reading it takes a fraction of what the precise one does.
 static uint64_t present_tick() {
@@ -163,13 +167,24 @@ static uint64_t present_tick() {
     return static_cast<uint64_t>(tick.tv_sec) * NSEC_PER_SEC + static_cast<uint64_t>(tick.tv_nsec);
 }
 
+// Whether the kernel's clock went on since this was first asked after a wait. Most turns end without the question, and
+// then needn't read a clock.
+static bool tick_has_passed(cv_event *e) {
+    const uint64_t tick = present_tick();
+    if (e->tick_after_wait == 0) {
+        e->tick_after_wait = tick;
+        e->timestamp = {};
+    }
+    return tick != e->tick_after_wait;
+}
+
 // What comes in now can't run before the next pending source when none is more urgent than that one: it found its place
 // in an earlier or in this turn. Then the kernel needn't be asked in every turn, only in each tick, so that the loop's
 // time goes on.
-[[gnu::always_inline]] static inline bool next_is_certain(const cv_event *e) {
+[[gnu::always_inline]] static inline bool next_is_certain(cv_event *e) {
     const cv_event_source *next = event_next_pending(e);
-    return next && next->priority <= e->most_urgent && !e->need_process_child && !event_has_buffered_inotify(e) &&
-           present_tick() == e->tick_of_wait;
+    return next && next->priority <= e->most_urgent && e->waited && !e->need_process_child &&
+           !event_has_buffered_inotify(e) && !tick_has_passed(e);
 }
 
 static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t timeout) {
@@ -189,9 +204,7 @@ static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t t
     return r < 0 ? -errno : r;
 }
 
-static int grow_event_queue(cv_event *e, size_t room) {
-    if (room <= e->event_queue_room)
-        return 0;
+[[gnu::noinline]] static int grow_event_queue(cv_event *e, size_t room) {
     if (!greedy_realloc(e->event_queue, room))
         return -ENOMEM;
     e->event_queue_room = malloc_usable_size(e->event_queue) / sizeof(struct epoll_event);
@@ -200,7 +213,7 @@ static int grow_event_queue(cv_event *e, size_t room) {
 
 static int handle_wake_up(cv_event *e, const struct epoll_event &event, int64_t threshold, int64_t *min_priority) {
     if (event.data.u64 == SOURCE_WATCHDOG)
-        return flush_timer(e->watchdog_fd, event.events, nullptr);
+        return flush_timer(e, e->watchdog_fd, event.events, nullptr);
 
     switch (*static_cast<const WakeupType *>(event.data.ptr)) {
     case WAKEUP_EVENT_SOURCE: {
@@ -219,7 +232,7 @@ static int handle_wake_up(cv_event *e, const struct epoll_event &event, int64_t 
     }
     case WAKEUP_CLOCK_DATA: {
         auto *d = static_cast<ClockData *>(event.data.ptr);
-        return flush_timer(d->fd, event.events, d);
+        return flush_timer(e, d->fd, event.events, d);
     }
     case WAKEUP_SIGNAL_DATA:
         return process_signal(e, static_cast<SignalData *>(event.data.ptr), event.events, min_priority);
@@ -232,7 +245,8 @@ static int handle_wake_up(cv_event *e, const struct epoll_event &event, int64_t 
 
 static int process_epoll(cv_event *e, usec_t timeout, int64_t threshold, int64_t *ret_min_priority) {
     const size_t wanted = e->n_sources > 0 ? e->n_sources : 1;
-    TRY(grow_event_queue(e, wanted));
+    if (wanted > e->event_queue_room)
+        TRY(grow_event_queue(e, wanted));
     if (event_has_buffered_inotify(e))
         timeout = 0;
 
@@ -246,7 +260,8 @@ static int process_epoll(cv_event *e, usec_t timeout, int64_t threshold, int64_t
         timeout = 0;
     }
     if (threshold == INT64_MAX) {
-        e->tick_of_wait = present_tick();
+        e->waited = true;
+        e->tick_after_wait = 0;
         e->timestamp = {};
     }
 
@@ -265,8 +280,6 @@ static int arm_watchdog(cv_event *e) {
 }
 
 static int process_watchdog(cv_event *e) {
-    if (!e->watchdog)
-        return 0;
     const usec_t time = time_of_turn(e, CLOCK_MONOTONIC);
     if (time < usec_add(e->watchdog_last, e->watchdog_period / 4))
         return 0;
@@ -282,9 +295,10 @@ static int collect_events(cv_event *e, usec_t timeout) {
         const bool woken = TRY(process_epoll(e, timeout, threshold, &epoll_priority)) > 0;
         if (!woken && threshold != INT64_MAX)
             return 0;
-        if (TRY(process_child(e, threshold, &child_priority)) == 0 && !woken)
+        const bool child_changed = e->need_process_child && TRY(process_child(e, threshold, &child_priority)) > 0;
+        if (!woken && !child_changed)
             return 0;
-        threshold = epoll_priority < child_priority ? epoll_priority : child_priority;
+        threshold = child_changed && child_priority < epoll_priority ? child_priority : epoll_priority;
         if (threshold <= e->most_urgent) // nobody could come before it
             return 0;
         threshold--;
@@ -311,8 +325,10 @@ static int wait_for_events(cv_event *e, usec_t timeout) {
     if (r == -EINTR)
         return 1;
     TRY(r);
-    TRY(process_watchdog(e));
-    TRY(process_inotify(e));
+    if (e->watchdog)
+        TRY(process_watchdog(e));
+    if (e->buffered_inotify)
+        TRY(process_inotify(e));
     // After callbacks at the end of a rest, the next turn looks at what they changed.
     if (TRY(process_timers(e)) > 0)
         return 0;

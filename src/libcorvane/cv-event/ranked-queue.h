@@ -17,13 +17,20 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
     const Entry *first() const { return active > 0 ? entries : nullptr; }
     Item *first_item() const { return active > 0 ? entries->item : nullptr; }
 
+    int put(Item *item, Rank rank) {
+        if (count == room && !grow())
+            return -ENOMEM;
+        if (active < count)
+            lay(count, entries[active].item);
+        count++;
+        rise(active++, rank, item);
+        return 0;
+    }
+
     // The item rests until it gets a rank.
-    int put(Item *item) {
-        if (count == room) {
-            if (!greedy_realloc(entries, count + 1))
-                return -ENOMEM;
-            room = malloc_usable_size(entries) / sizeof(Entry);
-        }
+    int put_to_rest(Item *item) {
+        if (count == room && !grow())
+            return -ENOMEM;
         lay(count++, item);
         return 0;
     }
@@ -54,14 +61,28 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
     }
 
     void remove(Item *item) {
-        if (item->*place >= count)
+        size_t gap = item->*place;
+        if (gap >= count)
             return;
-        rest(item);
-        lay(item->*place, entries[--count].item);
+        if (gap < active) {
+            const Entry &last = entries[--active];
+            if (gap < active)
+                replace(gap, last.rank, last.item);
+            gap = active;
+        }
+        if (gap < --count)
+            lay(gap, entries[count].item);
         item->*place = UINT32_MAX;
     }
 
 private:
+    [[gnu::noinline]] bool grow() {
+        if (!greedy_realloc(entries, count + 1))
+            return false;
+        room = malloc_usable_size(entries) / sizeof(Entry);
+        return true;
+    }
+
     void lay(size_t i, Item *item) { // to rest, or where the rank is right already
         entries[i].item = item;
         item->*place = static_cast<unsigned>(i);

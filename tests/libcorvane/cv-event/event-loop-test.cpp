@@ -236,6 +236,7 @@ TEST_F(EventLoop, WakesTheLoopAroundIt) {
               0);
     EXPECT_EQ(turns(2), "i");
     ASSERT_EQ(cv_event_add_defer(loop.get(), Out(d), note, &idle), 0);
+    ASSERT_EQ(cv_event_source_set_priority(d.get(), 1), 0); // the kernel may know something more urgent
     vanishing = d.get();
     ASSERT_EQ(cv_event_add_time(loop.get(), Out(t), CLOCK_MONOTONIC,
                                 now(CLOCK_MONOTONIC) + 80 * USEC_PER_MSEC, 1, note_time, &timer),
