@@ -19,6 +19,16 @@
 
 bool fits_in_setting(const char *value) { return !strpbrk(value, "\n\r") && !endswith(value, "\\"); }
 
+OwnedString setting_word(const char *text) {
+    OwnedString buffer;
+    const char *word =
+        unit_escape_setting(text, UNIT_ESCAPE_SPECIFIERS | UNIT_ESCAPE_EXEC_SYNTAX, Out(buffer));
+    if (!word)
+        return {};
+    const char *quote = strpbrk(word, WHITESPACE "'") || !*word ? "\"" : "";
+    return strjoin(quote, word, quote);
+}
+
 template <typename Value> static int read_value(cv_bus_message *message, char type, Value *ret) {
     return TRY(cv_bus_message_read_basic(message, type, ret)) > 0 ? 0 : -ENXIO;
 }
@@ -352,11 +362,8 @@ static int append_command_line(char **lines, const char *key, const ExecCommand 
     const OwnedString arguments(TRY_NEW(unit_concat_strv(command->argv, UNIT_ESCAPE_SPECIFIERS | syntax)));
     if (!streq(command->argv[0], command->path) || strchr(command->path, '$')) {
         // Variables are looked for in arguments alone, so that a dollar in the path stays one.
-        OwnedString buffer;
-        const char *path = TRY_NEW(unit_escape_setting(
-            command->path, UNIT_ESCAPE_SPECIFIERS | UNIT_ESCAPE_EXEC_SYNTAX, Out(buffer)));
-        const char *quote = strpbrk(path, WHITESPACE "'") ? "\"" : ""; // it is one word of the line
-        TRY_NEW(strextend(lines, "@", quote, path, quote, " "));
+        const OwnedString path = TRY_NEW(setting_word(command->path));
+        TRY_NEW(strextend(lines, "@", path.get(), " "));
     }
     TRY_NEW(strextend(lines, arguments.get(), "\n"));
     return 0;

@@ -61,10 +61,14 @@ CV_PROPERTY_GETTER(bus_property_get_exec_command_list);    // ExecCommand *
 CV_PROPERTY_GETTER(bus_property_get_exec_ex_command_list); // the same, with the names of flags
 CV_PROPERTY_GETTER(bus_property_get_exec_output);
 CV_PROPERTY_GETTER(bus_property_get_exec_preserve_mode);
-CV_PROPERTY_GETTER(bus_property_get_triggered_unit);     // Unit
-CV_PROPERTY_GETTER(bus_property_get_activation_details); // ActivationDetails *
+CV_PROPERTY_GETTER(bus_property_get_tasks_max);             // CGroupTasksMax
+CV_PROPERTY_GETTER(bus_property_get_cgroup_pressure_watch); // CGroupPressureWatch; unset reads as ""
+CV_PROPERTY_GETTER(bus_property_get_triggered_unit);        // Unit
+CV_PROPERTY_GETTER(bus_property_get_activation_details);    // ActivationDetails *
 CV_API_END
 
 // Whether a unit file can hold the value: a line break would end the setting and begin another one, and a
 // backslash at the end would take in the next line.
 bool fits_in_setting(const char *value);
+// A text as one word of a setting, with quotes where it needs them; specifiers stay as they are written.
+OwnedString setting_word(const char *text);

@@ -117,3 +117,25 @@ private:
                                 : 0;
     }
 };
+
+// A list as the unit's file gets it, whole: the first line drops what the files before it say.
+class SettingLines {
+public:
+    SettingLines(const TransientSetting &setting, const char *key)
+        : setting_(setting), key_(key), text_(strjoin(key, "=\n")) {}
+
+    // Pieces of one line's value, which have to be escaped already.
+    template <typename... Texts> [[nodiscard]] int add(Texts... pieces) {
+        return text_ && strextend(InOut(text_), key_, "=", pieces..., "\n") ? 0 : -ENOMEM;
+    }
+    [[nodiscard]] int write() const {
+        const char *const text = TRY_NEW(text_.get());
+        (void) unit_write_setting(setting_.unit, setting_.flags, setting_.name, text);
+        return 0;
+    }
+
+private:
+    const TransientSetting &setting_;
+    const char *const key_;
+    OwnedString text_;
+};

@@ -1,15 +1,13 @@
 // The settings of a unit's control group as lines of the stream to the executor program.
 #include "basic/net/ip-address.h"
-#include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"
 #include "core/control-groups/cgroup-dump.h"
+#include "core/control-groups/device-lists.h"
 #include "core/execution/invocation-stream.h"
 #include "core/execution/stream-lines.h"
 #include "shared/config/setting-checks.h"
 #include "shared/net/address-prefixes.h"
-
-#include <algorithm>
 
 namespace {
 
@@ -29,26 +27,6 @@ int write_watch(const CGroupContext &c, const char *key, FILE *f) {
 
 // ---- Lists of devices: PATH NUMBER ----
 
-template <auto links, typename Item> Item *find_path(Item *head, const char *path) {
-    for (Item *item : each_in_list<links>(head))
-        if (path_equal(item->path, path))
-            return item;
-    return nullptr;
-}
-
-// The item of that path; a new one, which begins as the given values, comes first.
-template <auto links, typename Item> int ensure_path(Item *&head, const char *path, Item values, Item **ret) {
-    if ((*ret = find_path<links>(head, path)))
-        return 0;
-    OwnedString copy(TRY_NEW(strdup(path)));
-    Item *item = TRY_NEW(allocate<Item>(1));
-    *item = values;
-    item->path = copy.release();
-    list_prepend<links>(head, item);
-    *ret = item;
-    return 0;
-}
-
 template <auto links, typename Item>
 int write_devices(Item *head, uint64_t Item::*number, const char *key, FILE *f, bool all = true) {
     for (const Item *item : each_in_list<links>(head))
@@ -64,9 +42,7 @@ int read_device(Item *&head, uint64_t Item::*number, const char *value, Item def
         return -EINVAL;
     uint64_t parsed;
     TRY(safe_atollu(text.get(), &parsed));
-    Item *item;
-    TRY(ensure_path<links>(head, path.get(), defaults, &item));
-    item->*number = parsed;
+    TRY_NEW(ensure_device<links>(head, path.get(), defaults))->*number = parsed;
     return 0;
 }
 
@@ -92,14 +68,10 @@ int read_limit(CGroupContext &c, const char *value) {
     TRY(type);
     uint64_t limit;
     TRY(safe_atollu(text.get(), &limit));
-    CGroupIODeviceLimit defaults = {}, *item;
-    std::copy_n(cgroup_io_limit_defaults, static_cast<size_t>(_CGROUP_IO_LIMIT_TYPE_MAX), defaults.limits);
-    TRY(ensure_path<&CGroupIODeviceLimit::device_limits>(c.io_device_limits, path.get(), defaults, &item));
-    item->limits[type] = limit;
+    constexpr auto links = &CGroupIODeviceLimit::device_limits;
+    TRY_NEW(ensure_device<links>(c.io_device_limits, path.get(), no_io_limits()))->limits[type] = limit;
     return 0;
 }
-
-constexpr CGroupBlockIODeviceBandwidth no_bandwidth = {{}, nullptr, CGROUP_LIMIT_MAX, CGROUP_LIMIT_MAX};
 
 int write_device_access(const CGroupContext &c, const char *key, FILE *f) {
     for (const CGroupDeviceAllow *item : each_in_list<&CGroupDeviceAllow::device_allow>(c.device_allow))
@@ -187,7 +159,7 @@ int read_bind_rule(CGroupSocketBindItem *&head, const char *value) {
          write_devices<&CGroupBlockIODeviceBandwidth::device_bandwidths>(                                    \
              r.blockio_device_bandwidths, &CGroupBlockIODeviceBandwidth::number, key, f, false),             \
          read_device<&CGroupBlockIODeviceBandwidth::device_bandwidths>(                                      \
-             r.blockio_device_bandwidths, &CGroupBlockIODeviceBandwidth::number, value, no_bandwidth))
+             r.blockio_device_bandwidths, &CGroupBlockIODeviceBandwidth::number, value, no_bandwidths))
 
 using StreamRecord = CGroupContext;
 #define KEY "exec-cgroup-context-"

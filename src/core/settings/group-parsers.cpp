@@ -1,10 +1,9 @@
 #include "basic/numbers/number-parse.h"
 #include "basic/system/system-facts.h"
-#include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "basic/time/time-parse.h"
 #include "basic/units/unit-names.h"
-#include "core/control-groups/cgroup-settings.h"
+#include "core/control-groups/device-lists.h"
 #include "core/manager/manager.h"
 #include "core/settings/parser-tools.h"
 #include "core/settings/setting-parsers.h"
@@ -12,8 +11,14 @@
 
 constexpr uint64_t PERMYRIAD = 10000;
 
-NAME_PARSER(memory_pressure_watch, CGroupPressureWatch, cgroup_pressure_watch_from_string,
-            "Failed to parse memory pressure watch setting, ignoring: %s")
+CONFIG_PARSER(config_parse_memory_pressure_watch) {
+    TARGET(CGroupPressureWatch, target);
+    const CGroupPressureWatch watch = cgroup_pressure_watch_from_string(rvalue);
+    if (watch < 0 && !is_empty(rvalue))
+        return ignore_setting(watch, "Failed to parse memory pressure watch setting, ignoring: %s", rvalue);
+    *target = watch; // without a value it is the manager's business
+    return 0;
+}
 
 // ---- Processors ----
 
@@ -246,22 +251,6 @@ static int split_device_setting(const Unit *u, const char *unit, const char *fil
                                  device, amount, path, &value)) == 0)                                        \
     return 0
 
-template <auto links, typename Item> static Item *add_item(Item *&head, OwnedString path) {
-    Item *const item = allocate_zeroed<Item>();
-    if (item) {
-        item->path = path.release();
-        list_prepend<links>(head, item);
-    }
-    return item;
-}
-
-template <auto links, typename Item> static Item *find_item(Item *head, const char *path) {
-    for (Item *item : each_in_list<links>(head))
-        if (path_equal(item->path, path))
-            return item;
-    return nullptr;
-}
-
 CONFIG_PARSER(config_parse_io_device_weight) {
     TARGET(CGroupContext, c);
     if (is_empty(rvalue)) {
@@ -274,8 +263,8 @@ CONFIG_PARSER(config_parse_io_device_weight) {
     const int r = cg_weight_parse(value, &weight);
     if (r < 0)
         return ignore_setting(r, "IO weight '%s' invalid, ignoring: %m", value);
-    auto *const item = add_item<&CGroupIODeviceWeight::device_weights>(c->io_device_weights,
-                                                                       static_cast<OwnedString &&>(path));
+    auto *const item = add_device<&CGroupIODeviceWeight::device_weights>(c->io_device_weights,
+                                                                         static_cast<OwnedString &&>(path));
     if (!item)
         return log_oom();
     item->weight = weight;
@@ -294,8 +283,8 @@ CONFIG_PARSER(config_parse_io_device_latency) {
     const int r = parse_sec(value, &target);
     if (r < 0)
         return ignore_setting(r, "Failed to parse timer value, ignoring: %s", value);
-    auto *const item = add_item<&CGroupIODeviceLatency::device_latencies>(c->io_device_latencies,
-                                                                          static_cast<OwnedString &&>(path));
+    auto *const item = add_device<&CGroupIODeviceLatency::device_latencies>(
+        c->io_device_latencies, static_cast<OwnedString &&>(path));
     if (!item)
         return log_oom();
     item->target_usec = target;
@@ -316,13 +305,9 @@ CONFIG_PARSER(config_parse_io_limit) {
     uint64_t limit = CGROUP_LIMIT_MAX;
     if (!streq(value, "infinity") && (parse_size(value, 1000, &limit) < 0 || limit == 0))
         return ignore_setting(0, "Invalid IO limit '%s', ignoring.", value);
-    CGroupIODeviceLimit *item = find_item<links>(c->io_device_limits, path.get());
-    if (!item) {
-        item = add_item<links>(c->io_device_limits, static_cast<OwnedString &&>(path));
-        if (!item)
-            return log_oom();
-        memcpy(item->limits, cgroup_io_limit_defaults, sizeof item->limits);
-    }
+    CGroupIODeviceLimit *const item = ensure_device<links>(c->io_device_limits, path.get(), no_io_limits());
+    if (!item)
+        return log_oom();
     item->limits[type] = limit;
     return 0;
 }
@@ -345,7 +330,7 @@ CONFIG_PARSER(config_parse_blockio_device_weight) {
     const int r = cg_blkio_weight_parse(value, &weight);
     if (r < 0)
         return ignore_setting(r, "Invalid block IO weight '%s', ignoring: %m", value);
-    auto *const item = add_item<&CGroupBlockIODeviceWeight::device_weights>(
+    auto *const item = add_device<&CGroupBlockIODeviceWeight::device_weights>(
         c->blockio_device_weights, static_cast<OwnedString &&>(path));
     if (!item)
         return log_oom();
@@ -367,13 +352,10 @@ CONFIG_PARSER(config_parse_blockio_bandwidth) {
     const int r = parse_size(value, 1000, &bytes);
     if (r < 0 || bytes == 0)
         return ignore_setting(r, "Invalid Block IO Bandwidth '%s', ignoring.", value);
-    CGroupBlockIODeviceBandwidth *item = find_item<links>(c->blockio_device_bandwidths, path.get());
-    if (!item) {
-        item = add_item<links>(c->blockio_device_bandwidths, static_cast<OwnedString &&>(path));
-        if (!item)
-            return log_oom();
-        item->rbps = item->wbps = CGROUP_LIMIT_MAX;
-    }
+    CGroupBlockIODeviceBandwidth *const item =
+        ensure_device<links>(c->blockio_device_bandwidths, path.get(), no_bandwidths);
+    if (!item)
+        return log_oom();
     (streq(lvalue, "BlockIOReadBandwidth") ? item->rbps : item->wbps) = bytes;
     return 0;
 }

@@ -1,9 +1,14 @@
 #pragma once
 // Settings of new units that arrive over the bus, and what they leave in the unit's file.
+#include "core/settings/settings-table.h"
 #include "core/units/transient-files.h"
+#include "shared/config/config-files.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
+#include "tests/support/captured-output.h"
 #include "tests/support/written-text.h"
+
+#include <algorithm>
 
 struct BusSettings : TestManager {
     BusPair buses;
@@ -45,12 +50,14 @@ struct BusSettings : TestManager {
         return section == std::string::npos ? "" : text.substr(section + title.size());
     }
 
-    // All properties as a client gets them.
-    std::string shown(Unit *u, const cv_bus_vtable *table) {
+    // All properties of a unit, or of a record that it has, as a client gets them.
+    std::string shown(Unit *u, const cv_bus_vtable *table, void *record = nullptr) {
         std::string answer;
         const char *interface = unit_dbus_interface_from_type(u->type);
         cv_bus_slot *slot = nullptr;
-        EXPECT_EQ(cv_bus_add_object_vtable(buses.server.get(), &slot, "/u", interface, table, u), 0);
+        EXPECT_EQ(
+            cv_bus_add_object_vtable(buses.server.get(), &slot, "/u", interface, table, record ? record : u),
+            0);
         const auto note = [](cv_bus_message *reply, void *text, cv_bus_error *) {
             EXPECT_FALSE(cv_bus_message_get_error(reply)) << cv_bus_message_get_error(reply)->message;
             *static_cast<std::string *>(text) =
@@ -66,5 +73,63 @@ struct BusSettings : TestManager {
         std::erase(answer, '\n');
         std::erase(answer, ' ');
         return answer;
+    }
+};
+
+// A unit that is being made: set("Backlog", "u", 5) gives the lines that its file gets, or why the value is
+// refused.
+struct NewUnit : BusSettings {
+    Unit *u = nullptr;
+
+    template <typename Type> Type *make(const char *name) {
+        u = load(name);
+        EXPECT_EQ(unit_make_transient(u), 0);
+        return as<Type>(u);
+    }
+    template <typename... Values> std::string set(const char *name, const char *types, Values... values) {
+        return outcome(u, message(types, values...).get(),
+                       [&](cv_bus_message *m, UnitWriteFlags flags, cv_bus_error *error) {
+                           return UNIT_VTABLE(u)->bus_set_property(u, name, m, flags, error);
+                       });
+    }
+};
+
+// The same with a twin that reads the lines from its file: clients must not see a difference. There are
+// tables for records that the units have.
+template <void *(*record)(Unit *u)> struct SettingsReadBack : NewUnit {
+    const cv_bus_vtable *table;
+    Unit *twin = nullptr;
+
+    explicit SettingsReadBack(const cv_bus_vtable *table) : table(table) {}
+    template <typename Type> Type *make(const char *name) {
+        twin = load(std::string("twin-") + name);
+        return NewUnit::make<Type>(name);
+    }
+    template <typename... Values> std::string set(const char *name, const char *types, Values... values) {
+        const std::string before = written(u), result = NewUnit::set(name, types, values...);
+        if (written(u) != before) {
+            EXPECT_EQ(read(result), "");
+            EXPECT_EQ(difference(), "") << result;
+        }
+        return result;
+    }
+
+private:
+    // What is logged about the lines.
+    std::string read(const std::string &lines) {
+        std::string text = std::string("[") + UNIT_VTABLE(twin)->private_section + "]\n" + lines;
+        return errors_of([&] {
+            FILE *f = fmemopen(text.data(), text.size(), "r");
+            EXPECT_GE(config_parse(twin->id, "file", f, UNIT_VTABLE(twin)->sections, config_item_perf_lookup,
+                                   perf_table(load_fragment_gperf_lookup), ConfigParseFlags{}, twin, nullptr),
+                      0);
+            fclose(f);
+        });
+    }
+    std::string difference() {
+        const std::string own = shown(u, table, record(u)), read = shown(twin, table, record(twin));
+        const size_t at = size_t(std::ranges::mismatch(own, read).in1 - own.begin());
+        const size_t start = own.rfind("ENTRY", at);
+        return own == read ? "" : own.substr(start, 200) + "\nread back: " + read.substr(start, 200);
     }
 };

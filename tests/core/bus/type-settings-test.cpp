@@ -10,21 +10,7 @@
 
 #include <gmock/gmock.h>
 
-struct TypeSettings : BusSettings {
-    Unit *u = nullptr;
-
-    template <typename Type> Type *make(const char *name) {
-        u = load(name);
-        EXPECT_EQ(unit_make_transient(u), 0);
-        return as<Type>(u);
-    }
-    template <typename... Values> std::string set(const char *name, const char *types, Values... values) {
-        return outcome(u, message(types, values...).get(),
-                       [&](cv_bus_message *m, UnitWriteFlags flags, cv_bus_error *error) {
-                           return UNIT_VTABLE(u)->bus_set_property(u, name, m, flags, error);
-                       });
-    }
-};
+struct TypeSettings : NewUnit {};
 using testing::HasSubstr;
 
 TEST_F(TypeSettings, Sockets) {
