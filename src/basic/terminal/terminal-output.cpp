@@ -135,7 +135,7 @@ void get_log_colors(int priority, const char **on, const char **off, const char 
     else if (priority == LOG_INFO)
         return;
     else
-        colors = {few ? "\033[0;90m" : "\033[0;38;5;245m", ANSI_HIGHLIGHT_RED};
+        colors = {ansi_grey(), ANSI_HIGHLIGHT_RED};
 
     const auto set = [](const char **output, const char *sequence) {
         if (output)

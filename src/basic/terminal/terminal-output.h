@@ -16,8 +16,14 @@ enum ColorMode {
 
 #define ANSI_NORMAL "\033[0m"
 #define ANSI_RED "\033[0;31m"
+#define ANSI_BLUE "\033[0;34m"
+#define ANSI_BRIGHT_BLUE "\033[0;94m"
+#define ANSI_UNDERLINE "\033[0;4m"
 #define ANSI_HIGHLIGHT "\033[0;1;39m"
 #define ANSI_HIGHLIGHT_RED "\033[0;1;31m"
+#define ANSI_HIGHLIGHT_BLUE "\033[0;1;34m"
+#define ANSI_HIGHLIGHT_MAGENTA "\033[0;1;35m"
+#define ANSI_HIGHLIGHT_CYAN "\033[0;1;36m"
 
 CV_API_BEGIN
 int fd_columns(int fd);
@@ -42,3 +48,16 @@ CV_API_END
 ColorMode parse_corvane_colors();
 
 inline bool colors_enabled() { return get_color_mode() != COLOR_MODE_OFF; }
+
+// The sequence where there are colours, "" elsewhere.
+inline const char *if_colored(const char *sequence) { return colors_enabled() ? sequence : ""; }
+
+inline const char *ansi_underline() { return underline_enabled() ? ANSI_UNDERLINE : ANSI_NORMAL; }
+
+// The grey of a terminal with 16 colours isn't readable on all of the others.
+inline const char *ansi_grey() {
+    return get_color_mode() == COLOR_MODE_16 ? "\033[0;90m" : "\033[0;38;5;245m";
+}
+inline const char *ansi_highlight_grey() {
+    return get_color_mode() == COLOR_MODE_16 ? "\033[0;1;90m" : "\033[0;1;38;5;245m";
+}

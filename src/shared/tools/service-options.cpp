@@ -23,7 +23,7 @@ static int print_help(const char *program, const char *man_page, const char *sum
            "     --bus-introspect=PATH  Write D-Bus XML introspection data\n\n"
            "See the %s for details.\n",
            program, colors_enabled() ? ANSI_HIGHLIGHT : "", summary, normal,
-           underline_enabled() ? "\033[0;4m" : normal, normal, link.get());
+           underline_enabled() ? ANSI_UNDERLINE : normal, normal, link.get());
     return 0;
 }
 

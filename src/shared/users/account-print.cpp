@@ -34,7 +34,7 @@ static const char *sequence(Color color) {
         return "";
     switch (color) {
     case GREY:
-        return mode == COLOR_MODE_16 ? "\033[0;90m" : "\033[0;38;5;245m";
+        return ansi_grey();
     case HIGHLIGHT:
         return ANSI_HIGHLIGHT;
     case RED:
