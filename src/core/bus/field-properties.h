@@ -4,6 +4,7 @@
 //     BUS_NAME(Socket, "Result", result, socket_result_to_string, CV_BUS_VTABLE_PROPERTY_EMITS_CHANGE),
 #include "libcorvane/cv-bus/cv-bus-vtable.h"
 #include "shared/bus/property-values.h"
+#include "shared/containers/bit-sets.h"
 
 #include <stddef.h>
 #include <type_traits>
@@ -55,6 +56,11 @@ int bus_append_name(const Value *value, cv_bus_message *reply) {
     bus_property(name, "s",                                                                                  \
                  bus_getter<bus_append_name<decltype(static_cast<Type *>(nullptr)->field), to_string>>,      \
                  offsetof(Type, field), flags)
+
+// A set of processors or memory nodes, as bytes.
+inline int bus_append_bits(const CPUSet *set, cv_bus_message *reply) {
+    return cv_bus_message_append_array(reply, 'y', set->set, set->allocated);
+}
 
 // What clients of a unit see of a field, once and later.
 constexpr uint64_t BUS_CONST = CV_BUS_VTABLE_PROPERTY_CONST,

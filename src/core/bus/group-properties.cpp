@@ -33,10 +33,6 @@ CV_PROPERTY_GETTER(bus_property_get_tasks_max) {
                                  cgroup_tasks_max_resolve(static_cast<const CGroupTasksMax *>(userdata)));
 }
 
-static int append_bits(const CPUSet *set, cv_bus_message *reply) {
-    return cv_bus_message_append_array(reply, 'y', set->set, set->allocated);
-}
-
 // ---- Devices ----
 
 // The number that each device of a list has.
@@ -128,10 +124,10 @@ constexpr cv_bus_vtable bus_cgroup_vtable[] = {
     FIELD("StartupCPUShares", startup_cpu_shares),
     FIELD("CPUQuotaPerSecUSec", cpu_quota_per_sec_usec),
     FIELD("CPUQuotaPeriodUSec", cpu_quota_period_usec),
-    APPENDED("AllowedCPUs", "ay", allowed_cpus, append_bits),
-    APPENDED("StartupAllowedCPUs", "ay", startup_allowed_cpus, append_bits),
-    APPENDED("AllowedMemoryNodes", "ay", allowed_memory_nodes, append_bits),
-    APPENDED("StartupAllowedMemoryNodes", "ay", startup_allowed_memory_nodes, append_bits),
+    APPENDED("AllowedCPUs", "ay", allowed_cpus, bus_append_bits),
+    APPENDED("StartupAllowedCPUs", "ay", startup_allowed_cpus, bus_append_bits),
+    APPENDED("AllowedMemoryNodes", "ay", allowed_memory_nodes, bus_append_bits),
+    APPENDED("StartupAllowedMemoryNodes", "ay", startup_allowed_memory_nodes, bus_append_bits),
     FIELD("IOAccounting", io_accounting),
     FIELD("IOWeight", io_weight),
     FIELD("StartupIOWeight", startup_io_weight),
