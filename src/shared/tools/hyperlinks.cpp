@@ -2,9 +2,12 @@
 
 #include "basic/terminal/terminal-output.h"
 #include "basic/text/environment-block.h"
+#include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
+
+#include <sys/utsname.h>
 
 bool urlify_enabled(void) {
     static int cached = -1;
@@ -32,4 +35,29 @@ int terminal_urlify_man(const char *page, const char *section, char **ret) {
     const OwnedString url = TRY_NEW(strjoin("man:", page, "(", section, ")"));
     const OwnedString text = TRY_NEW(strjoin(page, "(", section, ") man page"));
     return terminal_urlify(url.get(), text.get(), ret);
+}
+
+int file_url_from_path(const char *path, char **ret) {
+    check(path && ret);
+    struct utsname host;
+    if (uname(&host) < 0)
+        return -errno;
+    OwnedString absolute;
+    if (!path_is_absolute(path)) {
+        TRY(path_make_absolute_cwd(path, Out(absolute)));
+        path = absolute.get();
+    }
+    OwnedString url = TRY_NEW(strjoin("file://", host.nodename, path));
+    *ret = url.release();
+    return 0;
+}
+
+int terminal_urlify_path(const char *path, const char *text, char **ret) {
+    check(ret);
+    if (is_empty(path))
+        return -EINVAL;
+    OwnedString url;
+    if (urlify_enabled())
+        TRY(file_url_from_path(path, Out(url)));
+    return terminal_urlify(url ? url.get() : path, is_empty(text) ? path : text, ret);
 }
