@@ -101,7 +101,7 @@ static OwnedString corvane_features_with_color() {
 int version() {
     const bool color = colors_enabled();
     const OwnedString features = color ? corvane_features_with_color() : OwnedString();
-    (void) printf("%scorvane 255%s (255-34.hfx26)\n%s\n", color ? ANSI_HIGHLIGHT : "",
+    (void) printf("%scorvane 255%s (" BUILD_VERSION ")\n%s\n", color ? ANSI_HIGHLIGHT : "",
                   color ? ANSI_NORMAL : "", features ? features.get() : corvane_features);
     return 0;
 }

@@ -4,6 +4,8 @@
 
 #include <errno.h>
 
+#define BUILD_VERSION "255-34.hfx26"
+
 enum Architecture : int {
     ARCHITECTURE_ALPHA,
     ARCHITECTURE_ARC,

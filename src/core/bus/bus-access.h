@@ -3,11 +3,15 @@
 // arguments, and asks polkit right before it acts:
 //     TRY(mac_selinux_access_check(message, "reload", error));
 //     …
-//     const int r = bus_verify_reload_daemon_async(m, message, error);
-//     if (r <= 0)
-//         return r < 0 ? r : 1; // 0: the handler is called again with the same message once polkit has
-//         answered
+//     REQUIRE_ACCESS(bus_verify_reload_daemon_async(m, message, error));
 #include "core/manager/manager.h"
+#include "fundamental/result.h"
+
+// Ends the handler unless polkit allows the call. When polkit has answered, the handler runs again with the
+// same message.
+#define REQUIRE_ACCESS(verification)                                                                         \
+    if (TRY(verification) == 0)                                                                              \
+    return 1
 
 CV_API_BEGIN
 // 0: allowed, or there is no policy to ask. Without a context the manager itself is what is accessed.

@@ -34,13 +34,12 @@ int bus_job_method_cancel(cv_bus_message *call, void *job, cv_bus_error *error) 
     // Who asked for the job may take that back.
     const char *sender = cv_bus_message_get_sender(call);
     if (!j->bus_track || !sender || !cv_bus_track_contains(j->bus_track, sender))
-        if (TRY(bus_verify_manage_units_async(j->manager, call, error)) == 0)
-            return 1;
+        REQUIRE_ACCESS(bus_verify_manage_units_async(j->manager, call, error));
     job_finish_and_invalidate(j, JOB_CANCELED, true, false);
     return cv_bus_reply_method_return(call, nullptr);
 }
 
-static int append_job(cv_bus_message *reply, const Job *j) {
+int bus_append_job(cv_bus_message *reply, const Job *j) {
     const OwnedString job_path(TRY_NEW(job_dbus_path(j))), unit_path(TRY_NEW(unit_dbus_path(j->unit)));
     return cv_bus_message_append(reply, "(usssoo)", j->id, j->unit->id, job_type_to_string(j->type),
                                  job_state_to_string(j->state), job_path.get(), unit_path.get());
@@ -56,7 +55,7 @@ int bus_job_method_get_waiting_jobs(cv_bus_message *call, void *job, cv_bus_erro
     TRY(cv_bus_message_new_method_return(call, Out(reply)));
     TRY(cv_bus_message_open_container(reply.get(), 'a', "(usssoo)"));
     for (int i = 0; i < n; i++)
-        TRY(append_job(reply.get(), jobs[i]));
+        TRY(bus_append_job(reply.get(), jobs[i]));
     TRY(cv_bus_message_close_container(reply.get()));
     return cv_bus_message_send(reply.get());
 }

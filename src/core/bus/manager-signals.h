@@ -8,3 +8,5 @@ void bus_manager_send_finished(Manager *m, usec_t firmware, usec_t loader, usec_
 void bus_manager_send_reloading(Manager *m, bool active);
 void bus_manager_send_change_signal(Manager *m);
 CV_API_END
+
+void bus_manager_send_unit_files_changed(Manager *m);

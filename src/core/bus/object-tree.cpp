@@ -86,11 +86,15 @@ void dump_bus_properties(FILE *f) {
 
 // ---- Finding units and what they hold ----
 
-int bus_find_sender_unit(Manager *m, cv_bus_message *message, Unit **ret) {
+int bus_get_sender_pid(cv_bus_message *message, pid_t *ret) {
     OwnedCreds sender;
     TRY(cv_bus_query_sender_creds(message, CV_BUS_CREDS_PID, Out(sender)));
+    return cv_bus_creds_get_pid(sender.get(), ret);
+}
+
+int bus_find_sender_unit(Manager *m, cv_bus_message *message, Unit **ret) {
     pid_t pid;
-    TRY(cv_bus_creds_get_pid(sender.get(), &pid));
+    TRY(bus_get_sender_pid(message, &pid));
     Unit *u = manager_get_unit_by_pid(m, pid);
     if (!u)
         return 0;

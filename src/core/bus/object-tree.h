@@ -20,6 +20,7 @@ extern const BusObjectImplementation manager_object, manager_log_control_object,
 int bus_manager_introspect_implementations(FILE *out, const char *pattern);
 void dump_bus_properties(FILE *f); // the names, one a line
 
+int bus_get_sender_pid(cv_bus_message *message, pid_t *ret);
 // 1: found, 0: there is no such object.
 int bus_find_sender_unit(Manager *m, cv_bus_message *message, Unit **ret);
 int find_unit(Manager *m, cv_bus *bus, const char *path, Unit **ret, cv_bus_error *error);

@@ -485,6 +485,14 @@ CV_PROPERTY_GETTER(bus_property_get_exec_preserve_mode) {
                                  exec_preserve_mode_to_string(*static_cast<ExecPreserveMode *>(userdata)));
 }
 
+CV_PROPERTY_GETTER(bus_property_get_oom_policy) {
+    return cv_bus_message_append(reply, "s", oom_policy_to_string(*static_cast<OOMPolicy *>(userdata)));
+}
+CV_PROPERTY_GETTER(bus_property_get_emergency_action) {
+    return cv_bus_message_append(reply, "s",
+                                 emergency_action_to_string(*static_cast<EmergencyAction *>(userdata)));
+}
+
 CV_PROPERTY_GETTER(bus_property_get_triggered_unit) {
     const Unit *triggered = unit_has_dependency(static_cast<Unit *>(userdata), UNIT_ATOM_TRIGGERS, nullptr);
     return cv_bus_message_append(reply, "s", triggered ? triggered->id : "");

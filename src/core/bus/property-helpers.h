@@ -63,8 +63,10 @@ CV_PROPERTY_GETTER(bus_property_get_exec_output);
 CV_PROPERTY_GETTER(bus_property_get_exec_preserve_mode);
 CV_PROPERTY_GETTER(bus_property_get_tasks_max);             // CGroupTasksMax
 CV_PROPERTY_GETTER(bus_property_get_cgroup_pressure_watch); // CGroupPressureWatch; unset reads as ""
-CV_PROPERTY_GETTER(bus_property_get_triggered_unit);        // Unit
-CV_PROPERTY_GETTER(bus_property_get_activation_details);    // ActivationDetails *
+CV_PROPERTY_GETTER(bus_property_get_oom_policy);
+CV_PROPERTY_GETTER(bus_property_get_emergency_action);
+CV_PROPERTY_GETTER(bus_property_get_triggered_unit);     // Unit
+CV_PROPERTY_GETTER(bus_property_get_activation_details); // ActivationDetails *
 CV_API_END
 
 // Whether a unit file can hold the value: a line break would end the setting and begin another one, and a

@@ -1,9 +1,12 @@
 // Scopes on the bus, and the clients that look after them.
+#include "core/bus/scope-object.h"
+
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
 #include "core/bus/bus-access.h"
 #include "core/bus/field-properties.h"
 #include "core/bus/object-tables.h"
+#include "core/bus/object-tree.h"
 #include "core/bus/transient-setting.h"
 #include "core/bus/unit-settings.h"
 #include "core/control-groups/cgroup-realization.h"
@@ -18,8 +21,7 @@
 int bus_scope_method_abandon(cv_bus_message *message, void *userdata, cv_bus_error *error) {
     Scope *s = static_cast<Scope *>(userdata);
     TRY(mac_selinux_unit_access_check(&s->meta, message, "stop", error));
-    if (TRY(bus_verify_manage_units_async(s->meta.manager, message, error)) == 0)
-        return 1; // it is called again with the answer
+    REQUIRE_ACCESS(bus_verify_manage_units_async(s->meta.manager, message, error));
     const int r = scope_abandon(s);
     if (r == -ESTALE)
         return cv_bus_error_setf(error, "org.freedesktop.corvane1.ScopeNotRunning",
@@ -52,12 +54,6 @@ static int attach(const TransientSetting &setting, PidRef &process) {
     return r == -EEXIST ? 0 : r;
 }
 
-static int sender_of(const TransientSetting &setting, pid_t *ret) {
-    OwnedCreds creds;
-    TRY(cv_bus_query_sender_creds(setting.message, CV_BUS_CREDS_PID, Out(creds)));
-    return cv_bus_creds_get_pid(creds.get(), ret);
-}
-
 static int set_pids(const TransientSetting &setting) {
     if (!setting.is("PIDs"))
         return 0;
@@ -66,7 +62,7 @@ static int set_pids(const TransientSetting &setting) {
     pid_t sender = 0;
     for (uint32_t pid; TRY(cv_bus_message_read(setting.message, "u", &pid)) > 0; n++) {
         if (pid == 0 && sender == 0)
-            TRY(sender_of(setting, &sender));
+            TRY(bus_get_sender_pid(setting.message, &sender));
         OwnedPidRef process;
         TRY(pidref_set_pid(&process, pid == 0 ? sender : static_cast<pid_t>(pid)));
         TRY(attach(setting, process));

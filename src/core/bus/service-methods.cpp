@@ -70,10 +70,9 @@ static int bus_service_method_mount(cv_bus_message *message, Unit *u, cv_bus_err
     TRY(mac_selinux_unit_access_check(u, message, "start", error));
     MountRequest request = {};
     TRY(read_request(message, is_image, &request, error));
-    if (TRY(bus_verify_manage_units_async_full(u, is_image ? "mount-image" : "bind-mount", CAP_SYS_ADMIN,
-                                               "Authentication is required to mount on '$(unit)'.", true,
-                                               message, error)) == 0)
-        return 1;
+    REQUIRE_ACCESS(bus_verify_manage_units_async_full(
+        u, is_image ? "mount-image" : "bind-mount", CAP_SYS_ADMIN,
+        "Authentication is required to mount on '$(unit)'.", true, message, error));
     TRY(check_service(u, request.destination, error));
 
     static constexpr char incoming[] = "/run/corvane/incoming/";

@@ -289,10 +289,9 @@ int bus_unit_method_set_properties(cv_bus_message *message, void *unit, cv_bus_e
     TRY(mac_selinux_unit_access_check(u, message, "start", error));
     int runtime;
     TRY(cv_bus_message_read(message, "b", &runtime));
-    if (TRY(bus_verify_manage_units_async_full(u, "set-property", CAP_SYS_ADMIN,
-                                               "Authentication is required to set properties on '$(unit)'.",
-                                               true, message, error)) == 0)
-        return 1;
+    REQUIRE_ACCESS(bus_verify_manage_units_async_full(
+        u, "set-property", CAP_SYS_ADMIN, "Authentication is required to set properties on '$(unit)'.", true,
+        message, error));
     TRY(bus_unit_set_properties(u, message, runtime ? UNIT_RUNTIME : UNIT_PERSISTENT, true, error));
     return cv_bus_reply_method_return(message, nullptr);
 }

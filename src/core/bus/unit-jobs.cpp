@@ -139,9 +139,8 @@ static int read_job_mode(const char *name, JobMode *ret, cv_bus_error *error) {
 
 static int queue_if_allowed(cv_bus_message *call, Unit *u, const char *verb, JobType type, JobMode mode,
                             BusUnitQueueFlags flags, cv_bus_error *error) {
-    if (TRY(bus_verify_manage_units_async_full(u, verb, CAP_SYS_ADMIN, polkit_message_for_job(type), true,
-                                               call, error)) == 0)
-        return 1; // the call comes again when polkit has answered
+    REQUIRE_ACCESS(bus_verify_manage_units_async_full(u, verb, CAP_SYS_ADMIN, polkit_message_for_job(type),
+                                                      true, call, error));
     return bus_unit_queue_job(call, u, type, mode, flags, error);
 }
 

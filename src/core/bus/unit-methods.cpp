@@ -31,11 +31,6 @@
 #define NOT_SUPPORTED "org.freedesktop.DBus.Error.NotSupported"
 #define MANAGER_ERROR(name) "org.freedesktop.corvane1." name
 
-// Ends the handler unless polkit allows the call; it runs again with polkit's answer.
-#define REQUIRE(verification)                                                                                \
-    if (TRY(verification) == 0)                                                                              \
-    return 1
-
 int bus_verify_manage_units_async_full(Unit *u, const char *verb, int capability, const char *polkit_message,
                                        bool interactive, cv_bus_message *call, cv_bus_error *error) {
     const char *details[] = {"unit", u->id, "verb", verb, nullptr, nullptr, nullptr, nullptr, nullptr};
@@ -71,7 +66,7 @@ int bus_unit_method_kill(cv_bus_message *message, void *unit, cv_bus_error *erro
                                  "Value parameter only accepted for realtime signals (SIGRTMIN…SIGRTMAX), "
                                  "refusing for signal SIG%s.",
                                  signal_to_string(signal));
-    REQUIRE(bus_verify_manage_units_async_full(
+    REQUIRE_ACCESS(bus_verify_manage_units_async_full(
         u, "kill", CAP_KILL,
         "Authentication is required to send a UNIX signal to the processes of '$(unit)'.", true, message,
         error));
@@ -84,7 +79,7 @@ int bus_unit_method_kill(cv_bus_message *message, void *unit, cv_bus_error *erro
 int bus_unit_method_reset_failed(cv_bus_message *message, void *unit, cv_bus_error *error) {
     Unit *u = static_cast<Unit *>(unit);
     TRY(mac_selinux_unit_access_check(u, message, "reload", error));
-    REQUIRE(bus_verify_manage_units_async_full(
+    REQUIRE_ACCESS(bus_verify_manage_units_async_full(
         u, "reset-failed", CAP_SYS_ADMIN,
         "Authentication is required to reset the \"failed\" state of '$(unit)'.", true, message, error));
     unit_reset_failed(u);
@@ -109,7 +104,7 @@ int bus_unit_method_clean(cv_bus_message *message, void *unit, cv_bus_error *err
     TRY(mac_selinux_unit_access_check(u, message, "stop", error));
     ExecCleanMask mask;
     TRY(read_clean_mask(message, &mask, error));
-    REQUIRE(bus_verify_manage_units_async_full(
+    REQUIRE_ACCESS(bus_verify_manage_units_async_full(
         u, "clean", CAP_DAC_OVERRIDE,
         "Authentication is required to delete files and directories associated with '$(unit)'.", true,
         message, error));
@@ -131,7 +126,7 @@ int bus_unit_method_clean(cv_bus_message *message, void *unit, cv_bus_error *err
 static int change_freezer(cv_bus_message *message, Unit *u, bool freeze, cv_bus_error *error) {
     const char *permission = freeze ? "stop" : "start";
     TRY(mac_selinux_unit_access_check(u, message, permission, error));
-    REQUIRE(bus_verify_manage_units_async_full(
+    REQUIRE_ACCESS(bus_verify_manage_units_async_full(
         u, permission, CAP_SYS_ADMIN,
         "Authentication is required to freeze or thaw the processes of '$(unit)' unit.", true, message,
         error));
@@ -221,7 +216,8 @@ int bus_unit_track_remove_sender(Unit *u, cv_bus_message *m) {
 int bus_unit_method_ref(cv_bus_message *message, void *unit, cv_bus_error *error) {
     Unit *u = static_cast<Unit *>(unit);
     TRY(mac_selinux_unit_access_check(u, message, "start", error));
-    REQUIRE(bus_verify_manage_units_async_full(u, "ref", CAP_SYS_ADMIN, nullptr, false, message, error));
+    REQUIRE_ACCESS(
+        bus_verify_manage_units_async_full(u, "ref", CAP_SYS_ADMIN, nullptr, false, message, error));
     TRY(bus_unit_track_add_sender(u, message));
     return cv_bus_reply_method_return(message, nullptr);
 }

@@ -26,7 +26,7 @@ void manager_dump_jobs(Manager *m, FILE *f, char **patterns, const char *prefix)
 }
 
 static void dump_header(const Manager *m, FILE *f, const char *prefix) {
-    fprintf(f, "%sManager: corvane 255 (255-34.hfx26)\n", prefix);
+    fprintf(f, "%sManager: corvane 255 (" BUILD_VERSION ")\n", prefix);
     fprintf(f, "%sFeatures: %s\n", prefix, corvane_features);
     for (int i = 0; i < _MANAGER_TIMESTAMP_MAX; i++) {
         const dual_timestamp &time = m->timestamps[i];

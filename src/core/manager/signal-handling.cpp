@@ -2,7 +2,7 @@
 
 #include "basic/process/signal-names.h"
 #include "core/bus/bus-connections.h"
-#include "core/bus/manager-object.h"
+#include "core/bus/run-space.h"
 #include "core/manager/essential-services.h"
 #include "core/manager/manager-dump.h"
 #include "core/manager/manager-jobs.h"

@@ -6,11 +6,11 @@
 #define CV_PROPERTY_GETTER(name)                                                                             \
     int name([[maybe_unused]] cv_bus *bus, [[maybe_unused]] const char *path,                                \
              [[maybe_unused]] const char *interface, [[maybe_unused]] const char *property,                  \
-             cv_bus_message *reply, void *userdata, [[maybe_unused]] cv_bus_error *error)
+             cv_bus_message *reply, [[maybe_unused]] void *userdata, [[maybe_unused]] cv_bus_error *error)
 #define CV_PROPERTY_SETTER(name)                                                                             \
     int name([[maybe_unused]] cv_bus *bus, [[maybe_unused]] const char *path,                                \
              [[maybe_unused]] const char *interface, [[maybe_unused]] const char *property,                  \
-             cv_bus_message *value, void *userdata, [[maybe_unused]] cv_bus_error *error)
+             cv_bus_message *value, [[maybe_unused]] void *userdata, [[maybe_unused]] cv_bus_error *error)
 
 CV_API_BEGIN
 CV_PROPERTY_GETTER(bus_property_get_bool); // bool

@@ -1,6 +1,7 @@
 #include "shared/varlink/varlink-answer.h"
 
 #include "basic/containers/hash-containers.h"
+#include "basic/system/build-identity.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
@@ -159,7 +160,7 @@ static int generic_method_get_info(Varlink *link, JsonVariant *parameters, Varli
     return varlink_replyb(link,
                           JSON_BUILD_OBJECT(JSON_BUILD_PAIR_STRING("vendor", "The corvane Project"),
                                             JSON_BUILD_PAIR_STRING("product", product.get()),
-                                            JSON_BUILD_PAIR_STRING("version", "255 (255-34.hfx26)"),
+                                            JSON_BUILD_PAIR_STRING("version", "255 (" BUILD_VERSION ")"),
                                             JSON_BUILD_PAIR_STRING("url", "man:corvane(1)"),
                                             JSON_BUILD_PAIR_STRV("interfaces", strv_sort(names.get()))));
 }

@@ -3,7 +3,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/system/virtualization.h"
-#include "core/bus/manager-object.h"
+#include "core/bus/run-space.h"
 #include "core/unit-types/target.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/support/captured-output.h"
