@@ -334,21 +334,26 @@ TEST_F(ManagerSubscribers, JoinAndLeaveOnce) {
         EXPECT_EQ(ask(direct, method), "") << "who has a connection of his own hears everything";
 }
 
-TEST_F(ManagerSubscribers, MayNotAskForDumpsAllTheTime) {
+struct ManagerStrangers : ManagerSubscribers {
+    PrivateBus open{"<allow user='*'/><allow send_destination='*' eavesdrop='true'/><allow eavesdrop='true'/>"
+                    "<allow own='*'/>"};
+};
+TEST_F(ManagerStrangers, MayNotAskForDumpsAllTheTime) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root can be another user";
+    setenv("DBUS_SESSION_BUS_ADDRESS", open.address().c_str(), 1);
     ASSERT_EQ(bus_init_api(m), 0);
-    const std::string path = broker.address().substr(strlen("unix:path="));
+    const std::string path = open.address().substr(strlen("unix:path="));
     ASSERT_EQ(chmod(path.substr(0, path.rfind('/')).c_str(), 0755), 0);
     ASSERT_EQ(chmod(path.c_str(), 0777), 0);
     ASSERT_EQ(seteuid(65534), 0);
-    const OwnedBus stranger = connect_to(broker.address());
+    const OwnedBus stranger = connect_to(open.address());
     ASSERT_EQ(seteuid(0), 0);
     for (int i = 0; i < 10; i++)
         EXPECT_THAT(ask(stranger, "Dump"), StartsWith("'Manager: "));
     EXPECT_THAT(ask(stranger, "Dump"),
                 StartsWith("LimitsExceeded: Dump request rejected due to rate limit on unprivileged callers, "
                            "blocked for 9min 5"));
-    const OwnedBus root = connect_to(broker.address());
+    const OwnedBus root = connect_to(open.address());
     EXPECT_THAT(ask(root, "Dump"), StartsWith("'Manager: "));
 }
