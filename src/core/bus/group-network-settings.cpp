@@ -205,7 +205,6 @@ static int check_program_path(const TransientSetting &setting, const char *path)
                ? 0
                : setting.refuse("%s= expects a normalized absolute path.", setting.name);
 }
-static OwnedString without_specifiers(const char *path) { return OwnedString(strreplace(path, "%", "%%")); }
 
 static int warn_of_missing_filters(const Unit *u) {
     constexpr int SEVERAL_FILTERS = 2;
@@ -237,7 +236,7 @@ static int set_filters(const TransientSetting &setting, const char *own, char **
     unit_invalidate_cgroup_bpf(setting.unit);
     SettingLines lines(setting, own);
     for (const char *path : each_string(paths))
-        TRY(lines.add(TRY_NEW(without_specifiers(path)).get()));
+        TRY(lines.add(TRY_NEW(escape_specifiers(path)).get()));
     TRY(lines.write());
     if (paths)
         TRY(warn_of_missing_filters(setting.unit));
@@ -268,7 +267,7 @@ static int set_programs(const TransientSetting &setting, CGroupContext *c) {
     for (const CGroupBPFForeignProgram *p :
          each_in_list<&CGroupBPFForeignProgram::programs>(c->bpf_foreign_programs))
         TRY(lines.add(bpf_cgroup_attach_type_to_string(p->attach_type), ":",
-                      TRY_NEW(without_specifiers(p->bpffs_path)).get()));
+                      TRY_NEW(escape_specifiers(p->bpffs_path)).get()));
     TRY(lines.write());
     if (c->bpf_foreign_programs && TRY(cg_all_unified()) == 0)
         log_debug("Transient unit %s configures a BPF program pinned to BPF filesystem, but the local "

@@ -19,6 +19,12 @@
 
 bool fits_in_setting(const char *value) { return !strpbrk(value, "\n\r") && !endswith(value, "\\"); }
 
+bool is_setting_path(const char *path) {
+    return path_is_absolute(path) && path_is_safe(path) && fits_in_setting(path);
+}
+
+OwnedString escape_specifiers(const char *text) { return OwnedString(strreplace(text, "%", "%%")); }
+
 OwnedString setting_word(const char *text) {
     OwnedString buffer;
     const char *word =
@@ -56,7 +62,7 @@ TRANSIENT_SETTER(bus_set_transient_string, char *) {
     return set_text(u, name, field, message, flags, error, [](const char *) { return true; });
 }
 TRANSIENT_SETTER(bus_set_transient_path, char *) {
-    return set_text(u, name, field, message, flags, error, path_is_absolute);
+    return set_text(u, name, field, message, flags, error, is_setting_path);
 }
 TRANSIENT_SETTER(bus_set_transient_user_relaxed, char *) {
     return set_text(u, name, field, message, flags, error, [](const char *value) {

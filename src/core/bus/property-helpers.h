@@ -72,5 +72,9 @@ CV_API_END
 // Whether a unit file can hold the value: a line break would end the setting and begin another one, and a
 // backslash at the end would take in the next line.
 bool fits_in_setting(const char *value);
+// An absolute path that a unit file can hold: the readers of settings refuse those with "..".
+bool is_setting_path(const char *path);
+// The text with what would begin a specifier protected, for lines that aren't escaped as a whole.
+OwnedString escape_specifiers(const char *text);
 // A text as one word of a setting, with quotes where it needs them; specifiers stay as they are written.
 OwnedString setting_word(const char *text);

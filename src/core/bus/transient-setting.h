@@ -37,6 +37,10 @@ public:
     int user(const char *own, char *&field) const {
         return take(own, bus_set_transient_user_relaxed, &field);
     }
+    int tristate(const char *own, int &field) const { return take(own, bus_set_transient_tristate, &field); }
+    int capabilities(const char *own, uint64_t &field) const {
+        return take(own, bus_set_transient_capability, &field);
+    }
     int time(const char *own, usec_t &field) const { return take_time(own, field, false); }
     int timeout(const char *own, usec_t &field) const { return take_time(own, field, true); } // 0: none
 
@@ -86,6 +90,13 @@ public:
 
     int check_line(const char *value) const {
         return fits_in_setting(value) ? 0 : refuse("Invalid %s setting: %s", name, value);
+    }
+    // A list of texts, none of which breaks the line.
+    int read_texts(OwnedStrings &ret) const {
+        TRY(cv_bus_message_read_strv(message, Out(ret)));
+        for (const char *text : each_string(ret))
+            TRY(check_line(text));
+        return 0;
     }
     bool is(const char *own) const { return streq(name, own); }
     bool applies() const { return !UNIT_WRITE_FLAGS_NOOP(flags); } // the first pass only looks

@@ -27,7 +27,7 @@ static int expand_credential_name(const Unit *u, const char *unit, const char *f
     return 1;
 }
 
-static int put_secret(Hashmap **credentials, const char *id, OwnedSecret data, size_t size, bool encrypted) {
+int hashmap_put_secret(Hashmap **credentials, const char *id, OwnedSecret data, size_t size, bool encrypted) {
     ExecSetCredential *known = hashmap_get<ExecSetCredential>(*credentials, id);
     if (!known) {
         OwnedSetCredential credential(TRY_NEW(allocate_zeroed<ExecSetCredential>()));
@@ -81,7 +81,8 @@ CONFIG_PARSER(config_parse_set_credential) {
             return ignore_setting(static_cast<int>(length), "Can't unescape \"%s\", ignoring: %m", id.get());
         size = static_cast<size_t>(length);
     }
-    return put_secret(&c->set_credentials, id.get(), static_cast<OwnedSecret &&>(secret), size, encrypted) < 0
+    return hashmap_put_secret(&c->set_credentials, id.get(), static_cast<OwnedSecret &&>(secret), size,
+                              encrypted) < 0
                ? log_oom()
                : 0;
 }

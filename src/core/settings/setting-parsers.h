@@ -6,6 +6,9 @@
 #include "shared/config/config-files.h"
 #include "shared/config/config-values.h"
 
+// Gives a unit a credential, or the one of that name another content.
+int hashmap_put_secret(Hashmap **credentials, const char *id, OwnedSecret data, size_t size, bool encrypted);
+
 // Moves a path below /var/run/ to /run/. 1: it was moved.
 int patch_var_run(const char *unit, const char *filename, unsigned line, const char *lvalue, char **path);
 

@@ -87,10 +87,12 @@ struct NewUnit : BusSettings {
         return as<Type>(u);
     }
     template <typename... Values> std::string set(const char *name, const char *types, Values... values) {
-        return outcome(u, message(types, values...).get(),
-                       [&](cv_bus_message *m, UnitWriteFlags flags, cv_bus_error *error) {
-                           return UNIT_VTABLE(u)->bus_set_property(u, name, m, flags, error);
-                       });
+        return set_message(name, message(types, values...).get());
+    }
+    virtual std::string set_message(const char *name, cv_bus_message *value) {
+        return outcome(u, value, [&](cv_bus_message *m, UnitWriteFlags flags, cv_bus_error *error) {
+            return UNIT_VTABLE(u)->bus_set_property(u, name, m, flags, error);
+        });
     }
 };
 
@@ -105,8 +107,8 @@ template <void *(*record)(Unit *u)> struct SettingsReadBack : NewUnit {
         twin = load(std::string("twin-") + name);
         return NewUnit::make<Type>(name);
     }
-    template <typename... Values> std::string set(const char *name, const char *types, Values... values) {
-        const std::string before = written(u), result = NewUnit::set(name, types, values...);
+    std::string set_message(const char *name, cv_bus_message *value) override {
+        const std::string before = written(u), result = NewUnit::set_message(name, value);
         if (written(u) != before) {
             EXPECT_EQ(read(result), "");
             EXPECT_EQ(difference(), "") << result;
@@ -114,8 +116,7 @@ template <void *(*record)(Unit *u)> struct SettingsReadBack : NewUnit {
         return result;
     }
 
-private:
-    // What is logged about the lines.
+    // What is logged when the twin reads the lines.
     std::string read(const std::string &lines) {
         std::string text = std::string("[") + UNIT_VTABLE(twin)->private_section + "]\n" + lines;
         return errors_of([&] {
@@ -126,6 +127,8 @@ private:
             fclose(f);
         });
     }
+
+private:
     std::string difference() {
         const std::string own = shown(u, table, record(u)), read = shown(twin, table, record(twin));
         const size_t at = size_t(std::ranges::mismatch(own, read).in1 - own.begin());
