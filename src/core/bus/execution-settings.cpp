@@ -238,9 +238,9 @@ static int set_groups(const TransientSetting &setting, ExecContext *c) {
         return 0;
     OwnedStrings groups;
     TRY(setting.read_texts(groups));
+    strv_remove(groups.get(), "");
     for (const char *group : each_string(groups))
-        if (*group &&
-            !valid_user_group_name(group, VALID_USER_ALLOW_NUMERIC | VALID_USER_RELAX | VALID_USER_WARN))
+        if (!valid_user_group_name(group, VALID_USER_ALLOW_NUMERIC | VALID_USER_RELAX | VALID_USER_WARN))
             return setting.refuse("Invalid supplementary group names");
     if (!setting.applies())
         return 1;
@@ -267,7 +267,7 @@ struct Label {
             return 1;
         TRY(free_and_strdup(&text, null_if_empty(label)));
         may_fail = *label && label_may_fail;
-        setting.write(TRY_NEW(strjoin(label_may_fail ? "-" : "", label)).get(), UNIT_ESCAPE_SPECIFIERS);
+        setting.write(TRY_NEW(strjoin(may_fail ? "-" : "", label)).get(), UNIT_ESCAPE_SPECIFIERS);
         return 1;
     }
 };
