@@ -51,6 +51,23 @@ template <typename Type> int spawn_control_command(Type *o, cv_event_time_handle
     return 0;
 }
 
+// A unit that starts again at once may tell its processes so.
+inline KillPhase first_kill_phase(const Unit *u) {
+    return u->job && u->job->type == JOB_RESTART ? KILL_PHASE_RESTART : KILL_PHASE_TERMINATE;
+}
+
+// Signals what runs and gives it time to end. 0: nobody is left to wait for; negative: the log says why.
+template <typename Type> int signal_processes(Type *o, KillPhase phase, cv_event_time_handler on_timeout) {
+    Unit *u = &o->meta;
+    int r = unit_kill_context(u, &o->kill_context, phase, nullptr, &o->control_pid, false);
+    if (r < 0)
+        return log_unit_warning_errno(u, r, "Failed to kill processes: %m");
+    if (r == 0)
+        return 0;
+    r = unit_arm_timer(u, &o->timer_event_source, true, o->timeout_usec, on_timeout);
+    return r < 0 ? log_unit_warning_errno(u, r, "Failed to install timer: %m") : 1;
+}
+
 // After a reload, a command that is still running is watched for the rest of its time.
 template <typename Type> int resume_control_process(Type *o, cv_event_time_handler on_timeout) {
     Unit *u = &o->meta;

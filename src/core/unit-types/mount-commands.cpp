@@ -57,22 +57,12 @@ static KillPhase kill_phase(MountState state) {
 }
 
 static void enter_signal(Mount *m, MountState state, MountResult f) {
-    Unit *u = &m->meta;
     keep_first(m->result, f);
-    int r = unit_kill_context(u, &m->kill_context, kill_phase(state), nullptr, &m->control_pid, false);
-    if (r < 0) {
-        log_unit_warning_errno(u, r, "Failed to kill processes: %m");
-        return enter_dead_or_mounted(m, MOUNT_FAILURE_RESOURCES);
-    }
-    if (r > 0) {
-        r = unit_arm_timer(u, &m->timer_event_source, true, m->timeout_usec, dispatch_timer);
-        if (r < 0) {
-            log_unit_warning_errno(u, r, "Failed to install timer: %m");
-            return enter_dead_or_mounted(m, MOUNT_FAILURE_RESOURCES);
-        }
+    const int r = signal_processes(m, kill_phase(state), dispatch_timer);
+    if (r > 0)
         return mount_set_state(m, state);
-    }
-    // Nobody is left to wait for.
+    if (r < 0)
+        return enter_dead_or_mounted(m, MOUNT_FAILURE_RESOURCES);
     const bool may_kill = m->kill_context.send_sigkill;
     if (state == MOUNT_REMOUNTING_SIGTERM && may_kill)
         enter_signal(m, MOUNT_REMOUNTING_SIGKILL, MOUNT_SUCCESS);

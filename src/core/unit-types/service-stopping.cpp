@@ -59,7 +59,7 @@ static KillPhase kill_phase(const Service *s, ServiceState state) {
     case SERVICE_FINAL_WATCHDOG:
         return KILL_PHASE_WATCHDOG;
     case SERVICE_STOP_SIGTERM:
-        return s->meta.job && s->meta.job->type == JOB_RESTART ? KILL_PHASE_RESTART : KILL_PHASE_TERMINATE;
+        return first_kill_phase(&s->meta);
     case SERVICE_FINAL_SIGTERM:
         return KILL_PHASE_TERMINATE;
     default:

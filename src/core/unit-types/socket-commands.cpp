@@ -46,25 +46,16 @@ static void enter_stop_post(Socket *s, SocketResult f);
 static bool is_final(SocketState state) { return IN_SET(state, SOCKET_FINAL_SIGTERM, SOCKET_FINAL_SIGKILL); }
 
 static void enter_signal(Socket *s, SocketState state, SocketResult f) {
-    Unit *u = &s->meta;
     keep_first(s->result, f);
-    const KillPhase phase = state == SOCKET_FINAL_SIGTERM           ? KILL_PHASE_TERMINATE
-                            : state != SOCKET_STOP_PRE_SIGTERM      ? KILL_PHASE_FINAL
-                            : u->job && u->job->type == JOB_RESTART ? KILL_PHASE_RESTART
-                                                                    : KILL_PHASE_TERMINATE;
-    int r = unit_kill_context(u, &s->kill_context, phase, nullptr, &s->control_pid, false);
-    if (r < 0)
-        log_unit_warning_errno(u, r, "Failed to kill processes: %m");
-    else if (r > 0) {
-        r = unit_arm_timer(u, &s->timer_event_source, true, s->timeout_usec, socket_dispatch_timer);
-        if (r >= 0)
-            return socket_set_state(s, state);
-        log_unit_warning_errno(u, r, "Failed to install timer: %m");
-    }
+    const KillPhase phase = state == SOCKET_FINAL_SIGTERM      ? KILL_PHASE_TERMINATE
+                            : state == SOCKET_STOP_PRE_SIGTERM ? first_kill_phase(&s->meta)
+                                                               : KILL_PHASE_FINAL;
+    const int r = signal_processes(s, phase, socket_dispatch_timer);
+    if (r > 0)
+        return socket_set_state(s, state);
     if (r < 0)
         return is_final(state) ? enter_dead(s, SOCKET_FAILURE_RESOURCES)
                                : enter_stop_post(s, SOCKET_FAILURE_RESOURCES);
-    // Nobody is left to wait for.
     if (phase != KILL_PHASE_FINAL)
         return enter_signal(s, is_final(state) ? SOCKET_FINAL_SIGKILL : SOCKET_STOP_PRE_SIGKILL,
                             SOCKET_SUCCESS);

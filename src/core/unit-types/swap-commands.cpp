@@ -48,23 +48,14 @@ static void enter_dead_or_active(Swap *s, SwapResult f) {
 static int dispatch_timer(cv_event_source *source, usec_t, void *swap);
 
 static void enter_signal(Swap *s, SwapState state, SwapResult f) {
-    Unit *u = &s->meta;
     keep_first(s->result, f);
-    const KillPhase phase = state != SWAP_DEACTIVATING_SIGTERM      ? KILL_PHASE_FINAL
-                            : u->job && u->job->type == JOB_RESTART ? KILL_PHASE_RESTART
-                                                                    : KILL_PHASE_TERMINATE;
-    int r = unit_kill_context(u, &s->kill_context, phase, nullptr, &s->control_pid, false);
-    if (r < 0)
-        log_unit_warning_errno(u, r, "Failed to kill processes: %m");
-    else if (r > 0) {
-        r = unit_arm_timer(u, &s->timer_event_source, true, s->timeout_usec, dispatch_timer);
-        if (r >= 0)
-            return swap_set_state(s, state);
-        log_unit_warning_errno(u, r, "Failed to install timer: %m");
-    }
+    const KillPhase phase =
+        state == SWAP_DEACTIVATING_SIGTERM ? first_kill_phase(&s->meta) : KILL_PHASE_FINAL;
+    const int r = signal_processes(s, phase, dispatch_timer);
+    if (r > 0)
+        return swap_set_state(s, state);
     if (r < 0)
         return enter_dead_or_active(s, SWAP_FAILURE_RESOURCES);
-    // Nobody is left to wait for.
     if (state == SWAP_DEACTIVATING_SIGTERM && s->kill_context.send_sigkill)
         enter_signal(s, SWAP_DEACTIVATING_SIGKILL, SWAP_SUCCESS);
     else
