@@ -139,6 +139,7 @@ TEST(PropertyPrinting, NamesTellWhatNumbersMean) {
         {"LimitNOFILESoft", 't', MAX, "infinity"},
         {"Other", 't', MAX, "18446744073709551615"},
         {"CPUWeight", 't', 0, "idle"},
+        {"CPUWeight", 't', MAX, "[not set]"},
         {"TimeoutStartUSec", 't', 90000000, "1min 30s"},
         {"TimeoutStopUSec", 't', MAX, "infinity"},
         {"ExecMainStartTimestamp", 't', 1700000000000000, "Tue 2023-11-14 22:13:20 UTC"},
