@@ -26,6 +26,15 @@ enum OutputMode : int {
     _OUTPUT_MODE_INVALID = -EINVAL,
 };
 
+enum OutputFlags : unsigned {
+    OUTPUT_SHOW_ALL = 1u << 0,
+    OUTPUT_FULL_WIDTH = 1u << 1, // cut no lines
+    OUTPUT_KERNEL_THREADS = 1u << 9,
+    OUTPUT_CGROUP_XATTRS = 1u << 10,
+    OUTPUT_CGROUP_ID = 1u << 11,
+};
+CV_FLAGS(OutputFlags);
+
 CV_API_BEGIN
 DECLARE_NAMES(output_mode, OutputMode);
 JsonFormatFlags output_mode_to_json_format_flags(OutputMode mode);
