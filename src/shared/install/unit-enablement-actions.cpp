@@ -357,6 +357,8 @@ int unit_file_get_default(RuntimeScope scope, const char *root_dir, char **ret) 
     InstallInfo *info;
     TRY(install_info_discover(&context, &paths, "default.target", SEARCH_FOLLOW_CONFIG_SYMLINKS, &info,
                               NO_CHANGES));
+    if (info->install_mode == INSTALL_MODE_MASKED)
+        return -ERFKILL;
     *ret = TRY_NEW(strdup(info->name));
     return 0;
 }

@@ -114,7 +114,7 @@ int unit_file_revert(RuntimeScope scope, const char *root_dir, char **names, Ins
                      size_t *n_changes);
 int unit_file_set_default(RuntimeScope scope, UnitFileFlags flags, const char *root_dir, const char *target,
                           InstallChange **changes, size_t *n_changes);
-int unit_file_get_default(RuntimeScope scope, const char *root_dir, char **ret);
+int unit_file_get_default(RuntimeScope scope, const char *root_dir, char **ret); // -ERFKILL: it is masked
 
 // Whether a unit may have the alias. Where the instance has to be filled in, *ret is the alias to use.
 int unit_file_verify_alias(const InstallInfo *info, const char *alias, char **ret, InstallChange **changes,

@@ -1,6 +1,7 @@
 #pragma once
 // The manager's own object, as a client without a broker sees it:
 //     EXPECT_EQ(call("GetUnit", "s", "a.service"), "'/org/freedesktop/corvane1/unit/a_2eservice'");
+// An isolated part of a test needs its own: ManagerWithClient in; in.call(…)
 #include "core/bus/object-tables.h"
 #include "core/bus/object-tree.h"
 #include "core/manager/manager.h"
@@ -10,11 +11,11 @@
 
 #define UNIT(name) "'/org/freedesktop/corvane1/unit/" name "'"
 
-struct ManagerCalls : TestManager {
+struct ManagerWithClient : ManagerInFolder {
     BusPair buses;
     std::string heard; // signals of the manager
 
-    explicit ManagerCalls(RuntimeScope scope = RUNTIME_SCOPE_SYSTEM) : TestManager(scope) {
+    explicit ManagerWithClient(RuntimeScope scope = RUNTIME_SCOPE_SYSTEM) : ManagerInFolder(scope) {
         cv_bus *server = buses.server.get();
         EXPECT_GE(cv_bus_add_object_vtable(server, nullptr, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager",
                                            bus_manager_vtable, m),
@@ -72,8 +73,12 @@ private:
         uint8_t type;
         cv_bus_message_get_type(message, &type);
         if (type == CV_BUS_MESSAGE_SIGNAL)
-            static_cast<ManagerCalls *>(test)->heard +=
+            static_cast<ManagerWithClient *>(test)->heard +=
                 std::string(cv_bus_message_get_member(message)) + "(" + text_of(message) + ") ";
         return 0;
     }
+};
+
+struct ManagerCalls : testing::Test, ManagerWithClient {
+    explicit ManagerCalls(RuntimeScope scope = RUNTIME_SCOPE_SYSTEM) : ManagerWithClient(scope) {}
 };
