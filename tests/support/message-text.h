@@ -13,8 +13,8 @@ inline std::string text_of_values(cv_bus_message *m) {
     for (char type; cv_bus_message_peek_type(m, &type, &contents) > 0;) {
         if (!text.empty())
             text += " ";
-        if (strchr("arv", type)) {
-            const char *brackets = type == 'a' ? "[]" : type == 'r' ? "()" : "<>";
+        if (strchr("arve", type)) {
+            const char *brackets = type == 'a' ? "[]" : type == 'v' ? "<>" : "()";
             EXPECT_GE(cv_bus_message_enter_container(m, type, contents), 0);
             text += brackets[0] + text_of_values(m) + brackets[1];
             EXPECT_GE(cv_bus_message_exit_container(m), 0);
@@ -27,7 +27,8 @@ inline std::string text_of_values(cv_bus_message *m) {
             int32_t integer;
             int yes;
         } value = {};
-        EXPECT_GT(cv_bus_message_read_basic(m, type, &value), 0);
+        if (cv_bus_message_read_basic(m, type, &value) <= 0)
+            return text + "?";
         text += strchr("sog", type) ? "'" + std::string(value.text) + "'"
                 : type == 'b'       ? value.yes ? "true" : "false"
                 : type == 'd'       ? std::to_string(value.real)
