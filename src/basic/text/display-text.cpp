@@ -94,7 +94,7 @@ static char *ellipsize_ascii(const char *text, size_t length, size_t columns, un
 static int measure_character(const char *text, size_t length, size_t *ret_columns) {
     char32_t c;
     const int size = utf8_encoded_to_unichar_n(text, length, &c);
-    *ret_columns = size > 0 && unichar_iswide(c) ? 2 : 1;
+    *ret_columns = size > 0 ? unichar_columns(c) : 1;
     return size;
 }
 
@@ -139,6 +139,10 @@ static char *ellipsize_unicode(const char *text, size_t length, size_t columns, 
 
     if (used == columns) // the head alone is never that wide: the tail's first character makes room
         tail += utf8_skip_data[static_cast<uint8_t>(*tail)];
+    // Marks of the last character that was cut out.
+    for (int size; tail < end &&
+                   (size = measure_character(tail, static_cast<size_t>(end - tail), &more)) > 0 && more == 0;)
+        tail += size;
     return cut_out(text, head_end, tail, end, ellipsis);
 }
 

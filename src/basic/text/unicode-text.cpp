@@ -54,7 +54,21 @@ bool unichar_iswide(char32_t c) {
     return false;
 }
 
-static size_t columns_of(char32_t c) { return unichar_iswide(c) ? 2 : 1; }
+size_t unichar_columns(char32_t c) {
+    if (c < 0x300)
+        return 1;
+    // Marks that any letter can bear. Those of a single script are taken for letters.
+    static constexpr struct {
+        char32_t first, last;
+    } marks[] = {
+        {0x0300, 0x036F}, {0x0483, 0x0489}, {0x1AB0, 0x1AFF}, {0x1DC0, 0x1DFF},
+        {0x200B, 0x200F}, {0x20D0, 0x20FF}, {0xFE00, 0xFE0F}, {0xFE20, 0xFE2F},
+    };
+    for (const auto &[first, last] : marks)
+        if (c >= first && c <= last)
+            return 0;
+    return unichar_iswide(c) ? 2 : 1;
+}
 
 size_t utf8_encode_unichar(char *ret, char32_t c) {
     if (c > 0x1FFFFF)
@@ -222,7 +236,7 @@ size_t utf8_console_width(const char *text) {
         const int size = utf8_encoded_to_unichar(text, &c);
         if (size < 0)
             return SIZE_MAX;
-        columns += columns_of(c);
+        columns += unichar_columns(c);
         text += size;
     }
     return columns;
@@ -268,7 +282,7 @@ char *utf8_escape_non_printable_full(const char *text, size_t columns, bool forc
             if (!cut)
                 out = stpcpy(out, UTF8_REPLACEMENT_CHARACTER);
         } else if (is_printable(c, true)) {
-            cut = !fits(columns_of(c));
+            cut = !fits(unichar_iswide(c) ? 2 : 1); // marks count, too: there is room for so many characters
             if (!cut)
                 out = static_cast<char *>(mempcpy(out, text, static_cast<size_t>(size)));
         } else

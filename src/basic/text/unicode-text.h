@@ -43,6 +43,8 @@ char *utf16_to_utf8(const char16_t *text, size_t length);
 size_t char16_strlen(const char16_t *text);
 CV_API_END
 
+// How many columns a terminal takes for it; none for a mark on the character before.
+size_t unichar_columns(char32_t c);
 // Decodes only within the given length, which isn't 0.
 int utf8_encoded_to_unichar_n(const char *text, size_t length, char32_t *ret);
 

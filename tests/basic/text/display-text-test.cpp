@@ -53,6 +53,11 @@ TEST(Ellipsize, InAUtf8Locale) {
         {"中文字符号码", 6, 50, "中…码"},
         {"中文字符号码", 2, 100, "…"},
 
+        // Marks stay with their letters.
+        {"e\u0301e\u0301e\u0301", 3, 50, "e\u0301e\u0301e\u0301"},
+        {"e\u0301e\u0301e\u0301", 2, 100, "e\u0301…"},
+        {"e\u0301e\u0301e\u0301", 2, 0, "…e\u0301"},
+
         // Colours take no columns, and those that are cut out still count for the rest.
         {"\x1b[31mred\x1b[0m", 3, 50, "\x1b[31mred\x1b[0m"},
         {"ab\x1b[31mcdefgh\x1b[0mij", 5, 50, "ab\x1b[31m…\x1b[0mij"},

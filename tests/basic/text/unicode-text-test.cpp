@@ -103,6 +103,7 @@ TEST(Utf8, Widths) {
     for (char32_t c : {0x0, 0x10ff, 0x1160, 0x303f, 0xfe53, 0x1f568, 0x3fffe, 0x10ffff})
         EXPECT_FALSE(unichar_iswide(c)) << std::hex << uint32_t(c);
     EXPECT_EQ(utf8_console_width("中文a"), 5u);
+    EXPECT_EQ(utf8_console_width("cafe\u0301"), 4u);
     EXPECT_EQ(utf8_console_width("a\xff"), SIZE_MAX);
 }
 

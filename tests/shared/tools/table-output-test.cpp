@@ -9,6 +9,7 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/pseudo-terminal.h"
 
+#include <deque>
 #include <locale.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -46,7 +47,10 @@ struct Cell {
     const char *text, *json;
 };
 
-template <typename Value> const void *stored(Value value) { return new Value(value); }
+template <typename Value> const void *stored(Value value) {
+    static std::deque<Value> values;
+    return &values.emplace_back(value);
+}
 
 TEST(TableOutput, EveryTypeOfCell) {
     const in_addr_union v4 = {.in = {htonl(0xc0000201)}}, v6 = {.in6 = IN6ADDR_LOOPBACK_INIT};
@@ -126,7 +130,7 @@ TEST(TableOutput, FitsItsWidth) {
         {0, SIZE_MAX,
          "UNIT                   SIZE AFTER\n"
          "日本語サービス.service 1.5K network-online.target sysinit.target local-fs.target\n"
-         "a.mount                   - x\n"
+         "a\u0301.mount                   - x\n"
          "                            y\n"
          "                            z\n"},
         {50, SIZE_MAX,
@@ -134,14 +138,14 @@ TEST(TableOutput, FitsItsWidth) {
          "日本語サービス.service 1.5K network-online.target\n"
          "                            sysinit.target\n"
          "                            local-fs.target\n"
-         "a.mount                   - x\n"
+         "a\u0301.mount                   - x\n"
          "                            y\n"
          "                            z\n"},
         {30, 2,
          "UNIT         SIZE AFTER\n"
          "日本語サー…e 1.5K network-onl…\n"
          "                  sysinit.tar…\n"
-         "a.mount         - x\n"
+         "a\u0301.mount         - x\n"
          "                  y…\n"},
         {2, 1, "… … …\n… … …\n… - …\n"},
     };
@@ -151,7 +155,8 @@ TEST(TableOutput, FitsItsWidth) {
             const OwnedTable t = table_new("unit", "size", "after");
             ASSERT_EQ(table_add_many(t.get(), TABLE_STRING, "日本語サービス.service", TABLE_SIZE,
                                      uint64_t{1536}, TABLE_SET_ALIGN_PERCENT, 100u, TABLE_STRV_WRAPPED, words,
-                                     TABLE_STRING, "a.mount", TABLE_SIZE, UINT64_MAX, TABLE_STRV, letters),
+                                     TABLE_STRING, "a\u0301.mount", TABLE_SIZE, UINT64_MAX, TABLE_STRV,
+                                     letters),
                       0);
             table_set_width(t.get(), width);
             table_set_cell_height_max(t.get(), height);
@@ -223,25 +228,27 @@ TEST(TableOutput, KnowsTheTerminal) {
 }
 
 TEST(TableOutput, ReportsWhatFails) {
-    const OwnedTable t = table_new("a");
-    ASSERT_EQ(table_add_many(t.get(), TABLE_STRING, "\xff"), 0);
-    OwnedString text;
-    OwnedJson json;
-    EXPECT_EQ(table_format(t.get(), Out(text)), -EINVAL);
-    EXPECT_EQ(table_to_json(t.get(), Out(json)), -EUCLEAN);
+    with_output("0", [] {
+        const OwnedTable t = table_new("a");
+        ASSERT_EQ(table_add_many(t.get(), TABLE_STRING, "\xff"), 0);
+        OwnedString text;
+        OwnedJson json;
+        EXPECT_EQ(table_format(t.get(), Out(text)), -EINVAL);
+        EXPECT_EQ(table_to_json(t.get(), Out(json)), -EUCLEAN);
 
-    const char *const words[] = {"x", "y", nullptr};
-    for (FailingAllocation nth; nth.again();) {
-        const OwnedTable small = table_new("a", "b");
-        if (!small)
-            continue;
-        int r = table_add_many(small.get(), TABLE_STRV_WRAPPED, words, TABLE_INT, 5);
-        if (r >= 0)
-            r = table_format(small.get(), Out(text));
-        if (r >= 0)
-            r = table_to_json(small.get(), Out(json));
-        EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
-    }
+        const char *const words[] = {"x", "y", nullptr};
+        for (FailingAllocation nth; nth.again();) {
+            const OwnedTable small = table_new("a", "b");
+            if (!small)
+                continue;
+            int r = table_add_many(small.get(), TABLE_STRV_WRAPPED, words, TABLE_INT, 5);
+            if (r >= 0)
+                r = table_format(small.get(), Out(text));
+            if (r >= 0)
+                r = table_to_json(small.get(), Out(json));
+            EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
+        }
+    });
 }
 
 } // namespace
