@@ -238,7 +238,7 @@ static int change_cell(Table *t, TableCell *cell, int change, Arguments &argumen
     check_not_reached();
 }
 
-int table_add_many_internal(Table *t, TableDataType first_type, ...) {
+int table_add_many_internal(Table *t, int first_type, ...) {
     check(t);
     check(first_type >= 0 && first_type < _TABLE_DATA_TYPE_MAX);
     Arguments arguments;

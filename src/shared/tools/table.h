@@ -104,7 +104,7 @@ int table_add_cell_full(Table *t, TableCell **ret_cell, TableDataType type, cons
                         unsigned ellipsize_percent);
 int table_add_cell_stringf_full(Table *t, TableCell **ret_cell, TableDataType type, const char *format, ...)
     __attribute__((format(printf, 4, 5)));
-int table_add_many_internal(Table *t, TableDataType first_type, ...);
+int table_add_many_internal(Table *t, int first_type, ...);
 int table_fill_empty(Table *t, size_t column); // at least one cell, until the column is the next one
 int table_dup_cell(Table *t, TableCell *cell);
 

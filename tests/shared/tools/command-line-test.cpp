@@ -90,13 +90,16 @@ TEST(OptionValues, BooleansAndSignals) {
     EXPECT_EQ(parse_signal_argument("KILL", &signal), 1);
     EXPECT_EQ(signal, 9);
     EXPECT_EQ(parse_signal_argument("SIGNOT", &signal), -EINVAL);
-    testing::internal::CaptureStdout();
-    EXPECT_EQ(parse_signal_argument("help", &signal), 0);
-    EXPECT_EQ(parse_signal_argument("list", &signal), 0);
-    const std::string output = testing::internal::GetCapturedStdout();
-    EXPECT_EQ(output.find("0\nHUP\nINT\n"), 0u) << output;
-    EXPECT_NE(output.find("RTMIN+30\nSIGNAL NAME\n1      SIGHUP\n"), output.npos) << output;
-    EXPECT_TRUE(output.ends_with("\n64     SIGRTMIN+30\n")) << output;
+    run_in_child([&] {
+        setenv("CORVANE_COLORS", "0", true);
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(parse_signal_argument("help", &signal), 0);
+        EXPECT_EQ(parse_signal_argument("list", &signal), 0);
+        const std::string output = testing::internal::GetCapturedStdout();
+        EXPECT_EQ(output.find("0\nHUP\nINT\n"), 0u) << output;
+        EXPECT_NE(output.find("RTMIN+30\nSIGNAL NAME\n1      SIGHUP\n"), output.npos) << output;
+        EXPECT_TRUE(output.ends_with("\n64     SIGRTMIN+30\n")) << output;
+    });
 }
 
 TEST(OptionValues, Paths) {
