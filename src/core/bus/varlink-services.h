@@ -1,5 +1,6 @@
 #pragma once
-// The manager's Varlink interfaces.
+// What the manager says over Varlink. That of the system answers questions about dynamic users, and tells the
+// daemon that watches for memory pressure which control groups it may end. A user's manager tells it, too.
 #include "core/manager/manager.h"
 
 CV_API_BEGIN
