@@ -1,7 +1,9 @@
 #include "core/bus/object-tree.h"
 
+#include "basic/text/string-vector.h"
 #include "core/bus/object-tables.h"
 #include "core/control-groups/cgroup-setup.h"
+#include "core/manager/all-units.h"
 #include "core/manager/manager-jobs.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
@@ -114,6 +116,14 @@ int find_unit(Manager *m, cv_bus *bus, const char *path, Unit **ret, cv_bus_erro
 int bus_unit_find(cv_bus *bus, const char *path, const char *, void *manager, void **ret_found,
                   cv_bus_error *error) {
     return find_unit(static_cast<Manager *>(manager), bus, path, reinterpret_cast<Unit **>(ret_found), error);
+}
+
+int bus_unit_enumerate(cv_bus *, const char *, void *manager, char ***ret_paths, cv_bus_error *) {
+    OwnedStrings paths;
+    for (Unit *u : all_units(static_cast<Manager *>(manager)))
+        TRY(strv_take(InOut(paths), OwnedString(unit_dbus_path(u))));
+    *ret_paths = paths.release();
+    return 0;
 }
 
 // What the unit at the path has for this interface, as the given function finds it; NULL: nothing.

@@ -10,6 +10,7 @@
 #include "shared/containers/descriptor-set.h"
 #include "tests/core/bus/manager-on-bus.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/message-text.h"
 #include "tests/support/written-text.h"
 
 #include <gmock/gmock.h>
@@ -56,6 +57,10 @@ TEST_F(UserConnections, ClientsReachTheManagerWithoutABroker) {
     EXPECT_FALSE(cv_bus_message_is_method_error(answer.get(), nullptr));
     EXPECT_STREQ(cv_bus_message_get_sender(answer.get()), "org.freedesktop.corvane1");
     EXPECT_EQ(private_clients(m), 2u);
+    load("a.target", "[Unit]\nDescription=A\n");
+    const OwnedMessage description = call(client.get(), "/org/freedesktop/corvane1/unit",
+                                          "org.freedesktop.DBus.Introspectable", "Introspect");
+    EXPECT_THAT(text_of(description.get()), testing::HasSubstr("<node name=\"a_2etarget\"/>"));
     EXPECT_EQ(reached(m), 1) << "the other one hasn't said who it is";
     EXPECT_EQ(manager_bus_n_queued_write(m), 0u);
 

@@ -221,7 +221,6 @@ TEST_F(PrivateClients, NameTypesAndModes) {
               "Job type reload-or-stop invalid");
     EXPECT_EQ(call("/enqueue", "a.b", "C", "ss", "start", "often"), "Job mode often invalid");
 
-    NEEDS(bus_verify_manage_units_async_full);
     EXPECT_EQ(call("/enqueue", "a.b", "C", "ss", "reload-or-restart", "ignore-dependencies"),
               "JobNew(a.service) answer: start a.service");
     const std::string merged = "PropertiesChanged(org.freedesktop.corvane1.Job) answer:";

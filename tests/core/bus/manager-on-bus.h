@@ -6,21 +6,7 @@
 #include "tests/support/bus-peer.h"
 #include "tests/support/private-bus.h"
 
-#include <dlfcn.h>
 #include <initializer_list>
-
-// The first table of an interface that nobody has written yet.
-inline const char *missing_table() {
-    for (const char *name :
-         {"bus_manager_vtable", "bus_manager_log_control_vtable", "bus_job_vtable", "bus_unit_vtable",
-          "bus_unit_cgroup_vtable", "bus_automount_vtable", "bus_device_vtable", "bus_mount_vtable",
-          "bus_path_vtable", "bus_scope_vtable", "bus_service_vtable", "bus_slice_vtable",
-          "bus_socket_vtable", "bus_swap_vtable", "bus_target_vtable", "bus_timer_vtable",
-          "bus_cgroup_vtable", "bus_exec_vtable", "bus_kill_vtable"})
-        if (const void *place = dlsym(RTLD_DEFAULT, name); place && memcmp(place, "\x0f\x0b", 2) == 0)
-            return name;
-    return nullptr;
-}
 
 struct ManagerOnBus : TestManager {
     PrivateBus broker;
@@ -30,8 +16,6 @@ struct ManagerOnBus : TestManager {
         setenv("DBUS_SYSTEM_BUS_ADDRESS", broker.address().c_str(), 1);
     }
     void SetUp() override {
-        if (const char *name = missing_table())
-            GTEST_SKIP() << name << " is still to come";
         if (!broker.runs())
             GTEST_SKIP() << "no message broker is installed";
     }

@@ -99,7 +99,6 @@ TEST_F(HandOff, ReadsEnvironmentFiles) {
 }
 
 TEST_F(HandOff, FailsWithoutAnEnvironmentFileThatMustBeThere) {
-    NEEDS(log_unit_internal);
     for (const auto &[pattern, result] :
          {std::pair("relative", -EINVAL), std::pair("/nonexistent", -ENOENT)}) {
         context.environment_files = strv_free(context.environment_files);

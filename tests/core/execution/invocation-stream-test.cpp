@@ -228,7 +228,6 @@ TEST(InvocationStream, PassesDescriptorsInTheSet) {
 }
 
 TEST(InvocationStream, PassesCredentials) {
-    NEEDS(exec_set_credential_free);
     const std::string lines[] = {"set-credentials=key no YQBi", "set-credentials=none yes",
                                  "load-credentials=file no /etc/a\\x20b"};
     Invocation i;

@@ -104,7 +104,6 @@ TEST_F(MainLoop, AutomaticStopsHaveALimit) {
 }
 
 TEST_F(MainLoop, UnitsFollowThoseThatUpholdOrBindThem) {
-    NEEDS(bus_job_send_change_signal);
     Unit *upholds = load("upholds.target", "[Unit]\nUpholds=upheld.target\n");
     Unit *upheld = load("upheld.target", "[Unit]\nDescription=Upheld\n");
     Unit *bound = load("bound.target", "[Unit]\nBindsTo=gone.target\n");

@@ -157,7 +157,6 @@ TEST(ManagerReload, KeepsWhatRuns) {
 }
 
 TEST(ManagerReload, EveryTypeGoesOn) {
-    NEEDS(socket_address_parse_and_warn);
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
         ManagerInFolder in;
         const std::string none = "[Unit]\nDefaultDependencies=no\n", socket = in.folder.path("socket");

@@ -136,8 +136,6 @@ TEST_F(ProcessChannels, ChildrenAreReapedOneByOne) {
 }
 
 TEST_F(ProcessChannels, AllWatchersLearnOfAnEndAndForgetTheProcess) {
-    NEEDS(unit_watch_pidref);
-    NEEDS(unit_unwatch_pid);
     run_in_child([&] {
         cv_event *event;
         cv_event_source *source;
@@ -164,7 +162,6 @@ TEST_F(ProcessChannels, AllWatchersLearnOfAnEndAndForgetTheProcess) {
 }
 
 TEST_F(ProcessChannels, CommandsTellTheirUserAndGroup) {
-    NEEDS(manager_get_unit);
     m->runtime_scope = RUNTIME_SCOPE_USER;
     const std::string longest(256, 'x');
     a.meta.id = const_cast<char *>(longest.c_str());

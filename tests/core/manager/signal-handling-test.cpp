@@ -83,7 +83,6 @@ TEST_F(Signals, StartTargetsAndEndTheLoop) {
 }
 
 TEST_F(Signals, ReloadsNeedRoomForTheState) {
-    NEEDS(verify_run_space_and_log);
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [&] {
         ASSERT_EQ(mkdir("/run/corvane", 0755), 0);
         send(SIGHUP);

@@ -149,7 +149,6 @@ TEST_F(ExecutionParsers, BindPaths) {
 }
 
 TEST_F(ExecutionParsers, Credentials) {
-    NEEDS(exec_set_credential_free);
     EXPECT_EQ(s("SetCredential=foo:a\\x00b"), "");
     const auto *set = hashmap_get<ExecSetCredential>(c.set_credentials, "foo");
     ASSERT_TRUE(set);

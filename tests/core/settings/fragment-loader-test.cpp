@@ -27,7 +27,6 @@ struct FragmentLoader : testing::Test {
 };
 
 TEST_F(FragmentLoader, ReadsTheFileAndItsState) {
-    NEEDS(manager_get_unit);
     folder.file("good.service",
                 "[Unit]\nStopWhenUnneeded=yes\n[Service]\nUMask=0077\n[Socket]\nAccept=yes\n");
     folder.file("fatal.service", "[Service]\nDynamicUser=maybe\nUMask=0077\n");
@@ -60,7 +59,6 @@ TEST_F(FragmentLoader, ReadsTheFileAndItsState) {
 }
 
 TEST_F(FragmentLoader, GivesAnInstanceTheNameOfItsFile) {
-    NEEDS(manager_get_unit);
     folder.file("real@.service", "[Unit]\nStopWhenUnneeded=yes\n");
     folder.link("alias@.service", "real@.service");
     Unit *u = make("alias@x.service");

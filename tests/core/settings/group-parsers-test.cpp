@@ -120,7 +120,6 @@ TEST_F(GroupParsers, Networks) {
 }
 
 TEST_F(GroupParsers, FileSystems) {
-    NEEDS(lsm_bpf_parse_filesystem);
     const ExecContext &e = s->exec_context;
     EXPECT_EQ(s("RestrictFileSystems=ext4\nRestrictFileSystems=~ext4\nRestrictFileSystems=~btrfs"), "");
     EXPECT_TRUE(e.restrict_filesystems && set_isempty(e.restrict_filesystems));

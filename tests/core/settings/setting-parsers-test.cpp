@@ -31,7 +31,6 @@ std::string commands(const ExecCommand *list) {
 }
 
 TEST(CommandParsers, CommandLines) {
-    NEEDS(unit_full_printf_full);
     const struct {
         const char *value, *result, *message = "";
     } cases[] = {
@@ -66,7 +65,6 @@ TEST(CommandParsers, CommandLines) {
 }
 
 TEST(CommandParsers, StandardStreams) {
-    NEEDS(unit_full_printf_full);
     const Loading<Service> s("a@b.service");
     ExecContext &c = s->exec_context;
     EXPECT_EQ(s("StandardInput=fd:%i\nStandardOutput=append:/var//log/%i\nStandardError=fd"), "");
@@ -91,7 +89,6 @@ TEST(CommandParsers, StandardStreams) {
 }
 
 TEST(CommandParsers, Environment) {
-    NEEDS(unit_full_printf_full);
     const Loading<Service> s("a@b.service");
     ExecContext &c = s->exec_context;
     EXPECT_EQ(s("Environment=A=1 \"B=2 3\" A=4 I=%i"), "");
@@ -115,7 +112,6 @@ TEST(CommandParsers, Environment) {
 }
 
 TEST(CommandParsers, WorkingDirectory) {
-    NEEDS(unit_full_printf_full);
     const struct {
         const char *value, *path;
         bool home, missing_ok, fatal;
@@ -138,7 +134,6 @@ TEST(CommandParsers, WorkingDirectory) {
 }
 
 TEST(CommandParsers, UsersAndGroupsThatAreNotValidKeepAUnitFromStarting) {
-    NEEDS(unit_full_printf_full);
     const Loading<Service> s("a@b.service");
     EXPECT_THAT(s("User=nobody\nGroup=0\nSupplementaryGroups=%i wheel"),
                 HasSubstr("Special user nobody configured, this is not safe!"));
@@ -151,7 +146,6 @@ TEST(CommandParsers, UsersAndGroupsThatAreNotValidKeepAUnitFromStarting) {
 }
 
 TEST(UnitParsers, Conditions) {
-    NEEDS(unit_full_printf_full);
     const Loading<Service> s("a@b.service");
     const auto conditions = [](const Condition *list) {
         std::string text;
@@ -169,7 +163,6 @@ TEST(UnitParsers, Conditions) {
 }
 
 TEST(UnitParsers, TextsAndPaths) {
-    NEEDS(unit_full_printf_full);
     const Loading<Service> s("a@b.service");
     EXPECT_THAT(s.read("[Unit]\nDescription=The %i\nDocumentation=https://x.y/%i word man:z(1)\n"),
                 HasSubstr("Invalid URL, ignoring: word"));
@@ -236,7 +229,6 @@ TEST(TypeParsers, Service) {
 }
 
 TEST(TypeParsers, ServicePathsAndNames) {
-    NEEDS(unit_full_printf_full);
     const Loading<Service> s("a@b.service");
     EXPECT_EQ(s("PIDFile=%i.pid\nBusName=org.x.%i"), "");
     EXPECT_STREQ(s->pid_file, "/run/b.pid");
@@ -251,8 +243,6 @@ TEST(TypeParsers, ServicePathsAndNames) {
 }
 
 TEST(TypeParsers, SocketPorts) {
-    NEEDS(unit_full_printf_full);
-    NEEDS(socket_address_parse_and_warn);
     const Loading<Socket> s;
     const auto ports = [&] {
         std::string text;
@@ -278,7 +268,6 @@ TEST(TypeParsers, SocketPorts) {
 }
 
 TEST(TypeParsers, SocketOptions) {
-    NEEDS(unit_full_printf_full);
     const Loading<Socket> s;
     EXPECT_EQ(
         s("SocketProtocol=sctp\nIPTOS=low-delay\nBindToDevice=eth0\nTimestamping=usec\nBindIPv6Only=yes\n"
@@ -300,7 +289,6 @@ TEST(TypeParsers, SocketOptions) {
 }
 
 TEST(TypeParsers, TimersAndPathsKeepTheNewestFirst) {
-    NEEDS(unit_full_printf_full);
     const Loading<Timer> t;
     EXPECT_THAT(t("OnBootSec=5\nOnCalendar=daily\nOnCalendar=x\nOnActiveSec=y"),
                 testing::AllOf(HasSubstr("Failed to parse calendar specification, ignoring: x"),

@@ -40,7 +40,6 @@ TEST_F(ImplicitDependencies, AUnitChangesItsSliceOnlyWhileItRests) {
 }
 
 TEST_F(ImplicitDependencies, EachUnitHasASliceToBeginWith) {
-    NEEDS(manager_load_unit);
     make("perpetual.service")->perpetual = true;
     for (const auto &[name, system, user] :
          std::initializer_list<std::tuple<const char *, const char *, const char *>>{
@@ -60,8 +59,6 @@ TEST_F(ImplicitDependencies, EachUnitHasASliceToBeginWith) {
 }
 
 TEST_F(ImplicitDependencies, CommandsNeedWhatTheirSettingsName) {
-    NEEDS(manager_load_unit);
-    NEEDS(unit_add_default_credential_dependencies);
     for (const char *name :
          {"corvane-remount-fs.service", "tmp.mount", "corvane-tmpfiles-setup.service",
           "corvane-kestrind.socket", "corvane-kestrind@n.socket", "corvane-kestrind-varlink@n.socket"})
@@ -116,7 +113,6 @@ TEST_F(ImplicitDependencies, SettingsBringOthersWithThem) {
     ASSERT_EQ(unit_patch_contexts(odd), 0);
     EXPECT_THAT(unit_get_exec_context(odd)->user, testing::MatchesRegex("_du[0-9a-f]{16}"));
 
-    NEEDS(exec_context_has_encrypted_credentials);
     Unit *closed = make("closed.service");
     unit_get_exec_context(closed)->private_devices = unit_get_exec_context(closed)->protect_clock = true;
     ASSERT_EQ(unit_patch_contexts(closed), 0);

@@ -80,7 +80,6 @@ TEST_F(UnitExecution, LinksOnTheWayToAMountAreRefused) {
 }
 
 TEST_F(UnitExecution, AHelperRemovesWhatItCan) {
-    NEEDS(unit_watch_pidref);
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run/busy"}}, [&] {
         const ScratchFolder folder;
         folder.file("tree/below/x");

@@ -72,16 +72,12 @@ TEST_F(UnitLoading, AMergedUnitLeavesItsNamesAndEdgesToTheOther) {
         errors_of([&] { EXPECT_EQ(unit_merge(a, c), 0); }),
         HasSubstr("Dependency Before=c.service is dropped, as c.service is merged into a.service.\n"));
 
-    NEEDS(bus_unit_send_removed_signal);
-    NEEDS(manager_update_failed_units);
     unit_free(b); // the rest goes later
     EXPECT_EQ(others(third, UNIT_WANTS), "a.service");
     EXPECT_EQ(named("alias.service"), a);
 }
 
 TEST_F(UnitLoading, EndsInTheStateThatTellsWhy) {
-    NEEDS(manager_load_unit);
-    NEEDS(manager_varlink_send_managed_oom_update);
     const std::string service = "\n[Service]\nType=oneshot\nExecStart=/bin/true\n";
     folder.file("good.service", "[Unit]\nOnFailure=x.target x.target\nOnFailureJobMode=isolate" + service);
     folder.file("torn.service", "[Unit]\nOnFailure=x.target y.target\nOnFailureJobMode=isolate" + service);
@@ -108,8 +104,6 @@ TEST_F(UnitLoading, EndsInTheStateThatTellsWhy) {
 }
 
 TEST_F(UnitLoading, ReadsLinksAndSettingsBesideTheFile) {
-    NEEDS(manager_load_unit);
-    NEEDS(manager_varlink_send_managed_oom_update);
     folder.file("a.target", "[Unit]\nDefaultDependencies=no\n");
     folder.link("alias.target", "a.target");
     const std::string settings =

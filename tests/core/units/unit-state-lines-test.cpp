@@ -56,9 +56,6 @@ TEST_F(UnitStateLines, BadValuesLeaveTheFieldsAsTheyWere) {
 }
 
 TEST_F(UnitStateLines, WhatIsWrittenComesBack) {
-    NEEDS(bpf_serialize_socket_bind);
-    NEEDS(serialize_restrict_network_interfaces);
-    NEEDS(bus_track_serialize);
     a->state_change_timestamp = {111, 222};
     a->assert_timestamp = {333, 444};
     a->assert_result = a->exported_log_level_max = true;
@@ -103,7 +100,6 @@ TEST_F(UnitStateLines, ABlockCanBePassedOver) {
 }
 
 TEST_F(UnitStateLines, TheDumpTellsWhyEdgesExist) {
-    NEEDS(unit_need_daemon_reload);
     ASSERT_GE(unit_add_dependency_impl(a, UNIT_WANTS, b, UNIT_DEPENDENCY_FILE | UNIT_DEPENDENCY_DEFAULT), 0);
     a->failure_action_exit_status = -1;
     a->success_action_exit_status = 3;

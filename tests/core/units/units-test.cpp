@@ -95,8 +95,6 @@ TEST_F(Units, StayForAsLongAsSomebodyNeedsThem) {
 }
 
 TEST_F(Units, LeaveNothingBehind) {
-    NEEDS(bus_unit_send_removed_signal);
-    NEEDS(manager_update_failed_units);
     m->lookup_paths.transient = strdup(folder.path().c_str());
     for (const bool reloading : {true, false}) {
         m->n_reloading = reloading;
