@@ -3,7 +3,6 @@
 #include "basic/process/child-process.h"
 #include "basic/text/string-vector.h"
 #include "core/manager/manager.h"
-#include "tests/core/settings/still-to-come.h"
 #include "tests/support/scratch-folder.h"
 
 #include <fcntl.h>

@@ -6,7 +6,6 @@
 #include "core/execution/shared-runtime.h"
 #include "core/execution/unit-credentials.h"
 #include "shared/containers/descriptor-set.h"
-#include "tests/core/settings/still-to-come.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

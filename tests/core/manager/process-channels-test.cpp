@@ -10,7 +10,6 @@
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/process-reference.h"
-#include "tests/core/settings/still-to-come.h"
 #include "tests/core/units/service-by-hand.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"

@@ -4,7 +4,6 @@
 #include "shared/config/open-file-entries.h"
 #include "shared/images/partition-designators.h"
 #include "tests/core/settings/read-settings.h"
-#include "tests/core/settings/still-to-come.h"
 
 #include <gmock/gmock.h>
 #include <limits.h>

@@ -3,7 +3,6 @@
 #include "core/manager/manager-jobs.h"
 #include "core/settings/setting-parsers.h"
 #include "core/unit-types/service.h"
-#include "tests/core/settings/still-to-come.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/scratch-folder.h"
 

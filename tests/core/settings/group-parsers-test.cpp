@@ -5,7 +5,6 @@
 #include "core/unit-types/mount.h"
 #include "core/unit-types/service.h"
 #include "tests/core/settings/read-settings.h"
-#include "tests/core/settings/still-to-come.h"
 
 #include <gmock/gmock.h>
 #include <netinet/in.h>

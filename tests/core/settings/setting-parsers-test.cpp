@@ -11,7 +11,6 @@
 #include "shared/config/start-conditions.h"
 #include "shared/net/address-text.h"
 #include "tests/core/settings/read-settings.h"
-#include "tests/core/settings/still-to-come.h"
 
 #include <gmock/gmock.h>
 #include <string>

@@ -6,7 +6,6 @@
 #include "core/units/unit-state-files.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "tests/core/jobs/jobs-by-hand.h"
-#include "tests/core/settings/still-to-come.h"
 #include "tests/core/units/service-by-hand.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"

@@ -9,7 +9,6 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/containers/descriptor-set.h"
 #include "tests/core/jobs/jobs-by-hand.h"
-#include "tests/core/settings/still-to-come.h"
 
 using testing::HasSubstr;
 using testing::Not;

@@ -4,7 +4,6 @@
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/service.h"
 #include "core/units/unit-dependencies.h"
-#include "tests/core/settings/still-to-come.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/scratch-folder.h"
 
