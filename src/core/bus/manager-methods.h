@@ -36,6 +36,7 @@ int bus_load_unit_by_name(Manager *m, cv_bus_message *message, const char *name,
 int manager_queue_job(Manager *m, cv_bus_message *message, JobType type, bool reload_if_possible,
                       cv_bus_error *error);
 enum UnitLookup : unsigned {
+    UNIT_LOOKUP_GET = 0,            // among those that the manager has
     UNIT_LOOKUP_LOAD = 1u << 0,     // from its file, where that is to be done first
     UNIT_LOOKUP_VALIDATE = 1u << 1, // it has to be loaded well
 };
@@ -93,7 +94,8 @@ MANAGER_METHOD(manager_method_add_dependency_unit_files);
 // For operations on a list of files, which follows: what the call says besides, and whether the answer tells
 // if the units can be enabled at all.
 enum InstallForm : unsigned {
-    INSTALL_FORCE = 1u << 0,    // "bb": for this boot only, and whether to replace what is in the way
+    INSTALL_RUNTIME = 0,        // "b": for this boot only
+    INSTALL_FORCE = 1u << 0,    // "bb": also whether to replace what is in the way
     INSTALL_FLAGS = 1u << 1,    // "t": flags, of which INSTALL_FORCE allows the one to replace
     INSTALL_TELL_INFO = 1u << 2 // "b" before the list of changes
 };

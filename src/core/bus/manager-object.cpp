@@ -35,13 +35,14 @@ template <clockid_t clock> static CV_PROPERTY_GETTER(show_last_ping) {
 template <JobType type, bool reload_if_possible = false> static MANAGER_METHOD(queue) {
     return manager_queue_job(manager_of(manager), message, type, reload_if_possible, error);
 }
-template <cv_bus_message_handler handler, UnitLookup lookup = {}> static MANAGER_METHOD(of_unit) {
+template <cv_bus_message_handler handler, UnitLookup lookup = UNIT_LOOKUP_GET>
+static MANAGER_METHOD(of_unit) {
     return manager_call_unit(manager_of(manager), message, handler, lookup, error);
 }
 template <cv_bus_message_handler handler> static MANAGER_METHOD(of_job) {
     return manager_call_job(manager_of(manager), message, handler, error);
 }
-template <UnitFileOperation operation, InstallForm form = {}> static MANAGER_METHOD(install) {
+template <UnitFileOperation operation, InstallForm form = INSTALL_RUNTIME> static MANAGER_METHOD(install) {
     return manager_install(manager_of(manager), message, operation, form, error);
 }
 static MANAGER_METHOD(refuse_snapshot) {

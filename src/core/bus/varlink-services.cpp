@@ -55,7 +55,7 @@ static int build_managed_oom_cgroups_json(Manager *m, JsonVariant **ret) {
     for (const UnitType type : {UNIT_SERVICE, UNIT_SLICE, UNIT_SCOPE})
         for (Unit *u : each_in_list<&Unit::units_by_type>(m->units_by_type[type])) {
             const CGroupContext *c = unit_get_cgroup_context(u);
-            if (!c || UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)))
+            if (!c || !u->cgroup_path || UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)))
                 continue;
             for (const OomProperty property : {OomProperty::Swap, OomProperty::MemoryPressure})
                 if (mode_of(c, property) == MANAGED_OOM_KILL)

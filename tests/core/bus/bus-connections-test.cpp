@@ -163,6 +163,7 @@ TEST_F(RefusedName, EndsTheConnectionUntilTheNextAttempt) {
     setenv("DBUS_SYSTEM_BUS_ADDRESS", broker.address().c_str(), 1);
     EXPECT_EQ(bus_init_api(m), 0);
     EXPECT_NE(u->name_owner_match_slot, nullptr);
+    unit_unwatch_bus_name(u, "org.example.A"); // a service does so before it goes
 }
 
 TEST_F(UserConnections, ClientsAreTrackedAgainAfterANewStart) {
