@@ -7,7 +7,7 @@
 #include "tests/shared/users/account-json.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
-#include "tests/support/login-module.h"
+#include "tests/support/test-modules.h"
 
 #include <algorithm>
 #include <dlfcn.h>
@@ -317,7 +317,7 @@ TEST(AccountLookup, KeepsItsOwnModuleQuiet) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}, .writable = {"/usr/lib"}}, [] {
         const char *path = "/usr/lib/libnss_corvane.so.2";
         EXPECT_EQ(userdb_block_nss_corvane(true), 0); // there is none
-        std::filesystem::copy_file(login_module(), path);
+        std::filesystem::copy_file(test_module("login-module.so"), path);
         void *module = dlopen(path, RTLD_NOW);
         ASSERT_NE(module, nullptr) << dlerror();
         const int *times_blocked = static_cast<int *>(dlsym(module, "times_blocked")),

@@ -3,7 +3,7 @@
 #include "libcorvane/cv-bus/cv-bus.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/log-daemon.h"
-#include "tests/support/login-module.h"
+#include "tests/support/test-modules.h"
 #include "tests/support/private-bus.h"
 #include "tests/support/scratch-folder.h"
 
@@ -20,7 +20,7 @@ namespace {
 void in_a_login(void (*body)(pam_handle_t *handle)) {
     const ScratchFolder folder;
     char line[4096];
-    snprintf(line, sizeof(line), "auth required %s %p\n", login_module().c_str(),
+    snprintf(line, sizeof(line), "auth required %s %p\n", test_module("login-module.so").c_str(),
              reinterpret_cast<void *>(body));
     folder.file("tests", line);
     folder.file("other", line); // would be missed
