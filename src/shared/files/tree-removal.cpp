@@ -10,6 +10,8 @@
 #include "basic/system/system-facts.h"
 #include "basic/text/paths.h"
 #include "fundamental/result.h"
+#include "shared/btrfs/btrfs-snapshots.h"
+#include "shared/btrfs/btrfs-subvolumes.h"
 
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -152,18 +154,33 @@ static int refuse_disk(int fd, RemoveFlags flags) {
                            or_none(path.get()));
 }
 
+// With everything in it, in one go. 0: it is none.
+static int remove_subvolume(int dir_fd, const char *path) {
+    const int r = btrfs_subvol_remove_at(dir_fd, path, BTRFS_REMOVE_RECURSIVE | BTRFS_REMOVE_QUOTA);
+    return r >= 0 ? 1 : r == -ENOTTY || r == -EINVAL || r == -ENOTDIR ? 0 : r;
+}
+
 // 1: removed, 0: left alone, -EISDIR: a directory that has to be emptied first.
 static int remove_entry(int fd, const char *name, unsigned char type, RemoveFlags flags,
                         const dev_t *device) {
-    if (type == DT_UNKNOWN || device) {
+    bool subvolume = false;
+    if (type == DT_UNKNOWN || device || (type == DT_DIR && FLAGS_SET(flags, REMOVE_SUBVOLUMES))) {
         struct stat status;
         TRY(fstatat_harder(fd, name, &status, AT_SYMLINK_NOFOLLOW, flags));
         type = IFTODT(status.st_mode);
         if (type == DT_DIR && device && status.st_dev != *device)
             return 0;
+        subvolume = type == DT_DIR && FLAGS_SET(flags, REMOVE_SUBVOLUMES) && status.st_ino == BTRFS_SUBVOLUME_INODE;
+    }
+    if (type == DT_DIR && TRY(fd_is_mount_point(fd, name, 0)) > 0)
+        return 0;
+    if (subvolume) {
+        const int r = remove_subvolume(fd, name);
+        if (r != 0)
+            return r;
     }
     if (type == DT_DIR)
-        return TRY(fd_is_mount_point(fd, name, 0)) > 0 ? 0 : -EISDIR;
+        return -EISDIR;
     if (FLAGS_SET(flags, REMOVE_DIRS_ONLY))
         return 0;
     TRY(unlinkat_harder(fd, name, 0, flags));
@@ -293,6 +310,8 @@ int rm_rf_at(int dir_fd, const char *path, RemoveFlags flags) {
     if (place && path_is_root_at(place.get(), nullptr) > 0)
         return log_error_errno(synthetic_errno(EPERM),
                                "Attempted to remove entire root file system, and we can't allow that.");
-    const int r = remove_path(dir_fd, path, flags);
-    return r == -ENOENT && FLAGS_SET(flags, REMOVE_IGNORE_MISSING) ? 0 : r;
+    int r = FLAGS_SET(flags, REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES) ? remove_subvolume(dir_fd, path) : 0;
+    if (r == 0)
+        r = remove_path(dir_fd, path, flags);
+    return r > 0 || (r == -ENOENT && FLAGS_SET(flags, REMOVE_IGNORE_MISSING)) ? 0 : r;
 }

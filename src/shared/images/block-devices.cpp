@@ -17,39 +17,6 @@
 
 static constexpr unsigned MAX_STACKED_DEVICES = 10;
 
-// btrfs reports a device number of its own for each subvolume.
-static int device_of_btrfs(int fd, dev_t *ret) {
-    struct btrfs_ioctl_fs_info_args file_system = {};
-    if (ioctl(fd, BTRFS_IOC_FS_INFO, &file_system) < 0)
-        return -errno;
-    if (file_system.num_devices != 1) {
-        *ret = 0;
-        return 0;
-    }
-    for (uint64_t id = 1; id <= file_system.max_id; id++) {
-        struct btrfs_ioctl_dev_info_args device = {};
-        device.devid = id;
-        if (ioctl(fd, BTRFS_IOC_DEV_INFO, &device) < 0) {
-            if (errno == ENODEV)
-                continue;
-            return -errno;
-        }
-        const char *path = reinterpret_cast<const char *>(device.path);
-        if (path_equal(path, "/dev/root"))
-            return -EUCLEAN;
-        struct stat status;
-        if (stat(path, &status) < 0)
-            return -errno;
-        if (!S_ISBLK(status.st_mode))
-            return -ENOTBLK;
-        if (major(status.st_rdev) == 0)
-            return -ENODEV;
-        *ret = status.st_rdev;
-        return 1;
-    }
-    return -ENODEV;
-}
-
 int get_block_device_fd(int fd, dev_t *ret) {
     check(fd >= 0 && ret);
     struct stat status;
@@ -59,11 +26,10 @@ int get_block_device_fd(int fd, dev_t *ret) {
         *ret = status.st_dev;
         return 1;
     }
-    struct statfs file_system;
-    if (fstatfs(fd, &file_system) < 0)
-        return -errno;
-    if (file_system.f_type == BTRFS_SUPER_MAGIC)
-        return device_of_btrfs(fd, ret);
+    // btrfs reports a device number of its own for each subvolume.
+    const int r = btrfs_get_block_device_at(fd, "", ret);
+    if (r != -ENOTTY)
+        return r;
     *ret = 0;
     return 0;
 }
