@@ -1,10 +1,15 @@
 #include "shared/files/data-descriptors.h"
 
 #include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
+#include "tests/support/failing-calls.h"
+#include "tests/support/isolated-case.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 TEST(DataDescriptors, AreCarriedByWhatIsAllowed) {
@@ -34,4 +39,63 @@ TEST(DataDescriptors, AreCarriedByWhatIsAllowed) {
         }
     }
     EXPECT_EQ(acquire_data_fd("x", 1, no_unnamed | ACQUIRE_NO_REGULAR), -EOPNOTSUPP);
+}
+
+namespace {
+
+std::string rest_of(int fd) {
+    std::string text;
+    char piece[4096];
+    for (ssize_t n; (n = read(fd, piece, sizeof piece)) > 0;)
+        text.append(piece, static_cast<size_t>(n));
+    return text;
+}
+
+} // namespace
+
+TEST(DataDescriptors, HoldAllThatAnotherGives) {
+    std::string data(2 << 20, 0);
+    for (size_t i = 0; i < data.size(); i++)
+        data[i] = static_cast<char>(i * 31 >> 8);
+    for (const bool memory_files : {true, false})
+        for (const size_t size : {size_t{0}, size_t{10}, size_t{70'000}, data.size()}) {
+            run_in_child([&] {
+                if (!memory_files)
+                    refuse_calls({{SYS_memfd_create, ENOSYS}});
+                const std::string expected = data.substr(0, size);
+                FILE *file = tmpfile();
+                fwrite(expected.data(), 1, size, file);
+                rewind(file);
+                const OwnedFd copy(copy_data_fd(fileno(file)));
+                EXPECT_TRUE(copy) << copy.get();
+                EXPECT_TRUE(rest_of(copy.get()) == expected) << size;
+                EXPECT_EQ(write(copy.get(), "x", 1), -1);
+
+                OwnedFdPair ends;
+                ASSERT_EQ(pipe(ends.fds), 0);
+                std::thread writer([&] {
+                    EXPECT_EQ(loop_write(ends[1], expected.data(), size), 0);
+                    ends.close(1);
+                });
+                const OwnedFd streamed(copy_data_fd(ends[0]));
+                writer.join();
+                EXPECT_TRUE(rest_of(streamed.get()) == expected) << size;
+                fclose(file);
+            });
+        }
+    const OwnedFd folder(open("/", O_RDONLY | O_CLOEXEC));
+    EXPECT_EQ(copy_data_fd(folder.get()), -EISDIR);
+}
+
+TEST(DataDescriptors, CloneFilesIntoMemory) {
+    FILE *file = tmpfile();
+    fputs("text", file);
+    rewind(file);
+    const OwnedFd sealed(memfd_clone_fd(fileno(file), "copy", O_RDONLY | O_CLOEXEC));
+    EXPECT_EQ(rest_of(sealed.get()), "text");
+    rewind(file);
+    const OwnedFd changeable(memfd_clone_fd(fileno(file), "copy", O_RDWR));
+    EXPECT_EQ(pwrite(changeable.get(), "n", 1, 0), 1);
+    EXPECT_EQ(rest_of(changeable.get()), "next");
+    fclose(file);
 }
