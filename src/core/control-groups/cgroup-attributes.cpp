@@ -15,6 +15,7 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
+#include "shared/btrfs/btrfs-subvolumes.h"
 #include "shared/images/block-devices.h"
 #include "shared/machine/group-making.h"
 

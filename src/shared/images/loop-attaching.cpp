@@ -1,0 +1,425 @@
+// Finds a free loop device and attaches a file to it, while others do the same.
+#include "basic/files/file-kinds.h"
+#include "basic/files/file-opening.h"
+#include "basic/files/line-reading.h"
+#include "basic/files/proc-descriptor.h"
+#include "basic/io/descriptor.h"
+#include "basic/numbers/number-parse.h"
+#include "basic/random/random-source.h"
+#include "basic/text/environment-block.h"
+#include "basic/text/paths.h"
+#include "basic/text/text-edit.h"
+#include "basic/time/time-values.h"
+#include "fundamental/check.h"
+#include "fundamental/error-classes.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-device/device-log.h"
+#include "libcorvane/cv-device/device.h"
+#include "shared/files/data-descriptors.h"
+#include "shared/images/block-devices.h"
+#include "shared/images/disk-partitions.h"
+#include "shared/images/image-probing.h"
+#include "shared/images/loop-devices.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <linux/loop.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+constexpr int OPEN_NODE = O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
+
+// Set when the kernel shows that it can't configure a device in one call. It never changes back.
+static bool configure_unusable = false;
+
+// ---- One attempt on one device ----
+
+static int get_current_uevent_seqnum(uint64_t *ret) {
+    OwnedString text;
+    int r = read_one_line_file("/sys/kernel/uevent_seqnum", Out(text));
+    if (r < 0)
+        return log_debug_errno(r, "Failed to read current uevent sequence number: %m");
+    r = safe_atollu(strstrip(text.get()), ret);
+    return r < 0 ? log_debug_errno(r, "Failed to parse current uevent sequence number: %s", text.get()) : 0;
+}
+
+// -ENOANO: the file can't be used directly, but through the kernel's cache.
+static int loop_configure_verify_direct_io(cv_device *dev, int fd, const struct loop_config &config) {
+    if (!(config.info.lo_flags & LO_FLAGS_DIRECT_IO))
+        return 0;
+    struct loop_info64 info;
+    if (ioctl(fd, LOOP_GET_STATUS64, &info) < 0)
+        return log_device_debug_errno(dev, errno, "Failed to issue LOOP_GET_STATUS64: %m");
+    return info.lo_flags & LO_FLAGS_DIRECT_IO
+               ? 0
+               : log_device_debug_errno(dev, synthetic_errno(ENOANO),
+                                        "Could not enable direct IO mode, retrying in buffered IO mode.");
+}
+
+// 1: the device is as it was asked for, 0: the kernel ignored something.
+static int loop_configure_verify(cv_device *dev, int fd, const struct loop_config &config) {
+    bool usable = true;
+    if (config.block_size != 0) {
+        uint32_t size;
+        TRY(blockdev_get_sector_size(fd, &size));
+        if (size != config.block_size) {
+            log_device_debug(dev, "LOOP_CONFIGURE didn't honour requested block size %u, got %u instead. Ignoring.",
+                             config.block_size, size);
+            usable = false;
+        }
+    }
+    if (config.info.lo_sizelimit != 0) {
+        uint64_t size;
+        if (ioctl(fd, BLKGETSIZE64, &size) < 0)
+            return -errno;
+        if (size != config.info.lo_sizelimit) {
+            log_device_debug(dev, "LOOP_CONFIGURE is broken, doesn't honour .info.lo_sizelimit. Falling back to "
+                                  "LOOP_SET_STATUS64.");
+            usable = false;
+        }
+    }
+    if (config.info.lo_flags & LO_FLAGS_PARTSCAN && TRY(blockdev_partscan_enabled(fd)) == 0) {
+        log_device_debug(dev, "LOOP_CONFIGURE is broken, doesn't honour LO_FLAGS_PARTSCAN. Falling back to "
+                              "LOOP_SET_STATUS64.");
+        usable = false;
+    }
+    TRY(loop_configure_verify_direct_io(dev, fd, config));
+    return usable;
+}
+
+constexpr uint64_t FIRST_STEP = 240'000, LAST_STEP = 64 * FIRST_STEP;
+
+static void sleep_up_to(uint64_t microseconds) { (void) usleep(static_cast<useconds_t>(microseconds)); }
+
+static int loop_configure_fallback(cv_device *dev, int fd, const struct loop_config &config) {
+    struct loop_info64 info = config.info;
+    info.lo_flags &= LO_FLAGS_AUTOCLEAR | LO_FLAGS_PARTSCAN; // the others aren't set this way
+    for (uint64_t step = FIRST_STEP; ioctl(fd, LOOP_SET_STATUS64, &info) < 0; step += FIRST_STEP) {
+        if (errno != EAGAIN || step >= LAST_STEP)
+            return log_device_debug_errno(dev, errno, "Failed to configure loopback block device: %m");
+        sleep_up_to(random_u64_range(step / 64) + 10'000);
+    }
+    if ((info.lo_offset != 0 || info.lo_sizelimit != 0) && ioctl(fd, BLKFLSBUF, 0) < 0)
+        log_device_debug_errno(dev, errno, "Failed to issue BLKFLSBUF ioctl, ignoring: %m");
+    if (config.block_size != 0) {
+        if (ioctl(fd, LOOP_SET_BLOCK_SIZE, static_cast<unsigned long>(config.block_size)) < 0)
+            log_device_debug_errno(dev, errno, "Failed to set sector size, ignoring: %m");
+        uint32_t size;
+        const int r = blockdev_get_sector_size(fd, &size);
+        if (r < 0)
+            return log_device_debug_errno(dev, r, "Failed to read sector size: %m");
+        if (size != config.block_size)
+            return log_device_debug_errno(dev, synthetic_errno(EIO),
+                                          "Sector size of loopback device doesn't match what we requested, refusing.");
+    }
+    if (config.info.lo_flags & LO_FLAGS_DIRECT_IO && ioctl(fd, LOOP_SET_DIRECT_IO, 1UL) < 0)
+        log_device_debug_errno(dev, errno, "Failed to enable direct IO mode, ignoring: %m");
+    return loop_configure_verify_direct_io(dev, fd, config);
+}
+
+namespace {
+
+struct Attachment {
+    uint64_t seqnum;
+    usec_t time;
+};
+
+} // namespace
+
+static int note_attachment(cv_device *dev, Attachment *ret) {
+    const int r = get_current_uevent_seqnum(&ret->seqnum);
+    if (r < 0)
+        return log_device_debug_errno(dev, r, "Failed to get the current uevent seqnum: %m");
+    ret->time = now(CLOCK_MONOTONIC);
+    return 0;
+}
+
+// In one call, or 0 when the kernel has none for it. Detaches after a failure.
+static int attach_at_once(cv_device *dev, int fd, const struct loop_config &config, Attachment *ret) {
+    TRY(note_attachment(dev, ret));
+    if (ioctl(fd, LOOP_CONFIGURE, &config) < 0) {
+        if (errno != EINVAL && !ERRNO_IS_NOT_SUPPORTED(errno))
+            return log_device_debug_errno(dev, errno, "ioctl(LOOP_CONFIGURE) failed: %m");
+        configure_unusable = true;
+        return 0;
+    }
+    const int usable = loop_configure_verify(dev, fd, config);
+    if (usable > 0)
+        return 1;
+    (void) ioctl(fd, LOOP_CLR_FD);
+    if (usable < 0)
+        return log_device_debug_errno(dev, usable,
+                                      "Failed to verify if loopback block device is correctly configured: %m");
+    configure_unusable = true;
+    return -EBUSY; // and the next attempt takes the other way
+}
+
+static int attach_step_by_step(cv_device *dev, int fd, const struct loop_config &config, Attachment *ret) {
+    TRY(note_attachment(dev, ret));
+    if (ioctl(fd, LOOP_SET_FD, static_cast<unsigned long>(config.fd)) < 0)
+        return log_device_debug_errno(dev, errno, "ioctl(LOOP_SET_FD) failed: %m");
+    const int r = loop_configure_fallback(dev, fd, config);
+    if (r < 0)
+        (void) ioctl(fd, LOOP_CLR_FD);
+    return r;
+}
+
+static int make_record(int nr, int fd, int lock_fd, cv_device *dev, int lock_op, const struct loop_config &config,
+                       const Attachment &attachment, const char *node, LoopDevice **ret) {
+    LoopDevice device = {
+        .n_ref = 1,
+        .fd = fd,
+        .lock_fd = lock_fd,
+        .nr = nr,
+        .uevent_seqnum_before_attach = attachment.seqnum,
+        .time_before_attach = attachment.time,
+        .sector_size = config.block_size,
+    };
+    TRY(cv_device_get_devnum(dev, &device.devno));
+    int r = fd_get_diskseq(fd, &device.diskseq);
+    if (r < 0 && r != -EOPNOTSUPP)
+        return log_device_debug_errno(dev, r, "Failed to get diskseq: %m");
+    if ((lock_op & ~LOCK_NB) == LOCK_SH && flock(lock_fd, lock_op) < 0)
+        return log_device_debug_errno(dev, errno, "Failed to downgrade lock level: %m");
+    OwnedString own_node(TRY_NEW(strdup(node)));
+    LoopDevice *d = TRY_NEW(make_object(static_cast<LoopDevice &&>(device)));
+    d->node = own_node.release();
+    d->dev = cv_device_ref(dev);
+    *ret = d;
+    return 0;
+}
+
+static int loop_configure(int nr, int open_flags, int lock_op, const struct loop_config &config, LoopDevice **ret) {
+    const OwnedString node = TRY_NEW(format_text("/dev/loop%i", nr));
+    OwnedDevice device;
+    int r = cv_device_new_from_devname(Out(device), node.get());
+    if (r < 0)
+        return log_debug_errno(r, "Failed to create cv_device object for \"%s\": %m", node.get());
+    cv_device *dev = device.get();
+    dev_t devno;
+    r = cv_device_get_devnum(dev, &devno);
+    if (r < 0)
+        return log_device_debug_errno(dev, r, "Failed to get devnum: %m");
+    OwnedFd fd(cv_device_open(dev, open_flags | OPEN_NODE));
+    if (!fd)
+        return log_device_debug_errno(dev, fd.get(), "Failed to open device: %m");
+    OwnedFd lock(loop_open_lock_fd(fd.get(), LOCK_EX));
+    if (!lock)
+        return log_device_debug_errno(dev, lock.get(), "Failed to acquire lock: %m");
+    log_device_debug(dev, "Acquired exclusive lock.");
+
+    struct loop_info64 info;
+    if (ioctl(fd.get(), LOOP_GET_STATUS64, &info) >= 0)
+        return log_device_debug_errno(dev, synthetic_errno(EBUSY),
+                                      "The loopback block device is already bound, ignoring.");
+    if (errno != ENXIO)
+        return log_device_debug_errno(dev, errno, "Failed to check if the loopback block device is bound: %m");
+    r = block_device_remove_all_partitions(dev, fd.get());
+    if (r < 0)
+        return log_device_debug_errno(dev, r, "Failed to remove partitions on the loopback block device: %m");
+    if (r > 0)
+        return log_device_debug_errno(dev, synthetic_errno(EUCLEAN),
+                                      "Removed partitions on the loopback block device.");
+
+    Attachment attachment;
+    if (configure_unusable || TRY(attach_at_once(dev, fd.get(), config, &attachment)) == 0)
+        TRY(attach_step_by_step(dev, fd.get(), config, &attachment));
+    if ((lock_op & ~LOCK_NB) == LOCK_UN)
+        lock.reset();
+    r = make_record(nr, fd.get(), lock.get(), dev, lock_op, config, attachment, node.get(), ret);
+    if (r < 0) {
+        (void) ioctl(fd.get(), LOOP_CLR_FD);
+        return r;
+    }
+    (void) fd.release(); // they belong to the record now
+    (void) lock.release();
+    return 0;
+}
+
+// ---- Attempts until one succeeds ----
+
+namespace {
+
+struct BackingFile {
+    OwnedFd reopened; // when the caller's descriptor has the wrong mode
+    int fd;
+    int open_flags;
+
+    int set_direct(bool direct) {
+        const int flags = fcntl(fd, F_GETFL);
+        if (flags < 0)
+            return -errno;
+        if (!!(flags & O_DIRECT) == direct)
+            return 0;
+        const int anew = fd_reopen(fd, open_flags | O_CLOEXEC | O_NONBLOCK | (direct ? O_DIRECT : 0));
+        if (anew < 0)
+            return direct ? anew : log_debug_errno(anew, "Failed to reopen file descriptor without O_DIRECT: %m");
+        reopened.reset(anew);
+        fd = anew;
+        return 0;
+    }
+};
+
+} // namespace
+
+static bool try_again(int error) {
+    return error == -ENOENT || error == -ENXIO || error == -ENODEV || error == -EBUSY || error == -EUCLEAN ||
+           error == -ENOANO;
+}
+
+static int attach_to_free_device(BackingFile *file, int lock_op, struct loop_config *config, LoopDevice **ret) {
+    const OwnedFd control(open("/dev/loop-control", O_RDWR | OPEN_NODE));
+    if (!control)
+        return -errno;
+    for (uint64_t step = FIRST_STEP;; step += FIRST_STEP) {
+        // Only one at a time asks for a number and takes it.
+        if (flock(control.get(), LOCK_EX) < 0)
+            return -errno;
+        const int nr = ioctl(control.get(), LOOP_CTL_GET_FREE);
+        if (nr < 0)
+            return -errno;
+        config->fd = static_cast<uint32_t>(file->fd);
+        const int r = loop_configure(nr, file->open_flags, lock_op, *config, ret);
+        if (!try_again(r))
+            return r;
+        if (flock(control.get(), LOCK_UN) < 0)
+            return -errno;
+        if (step >= LAST_STEP)
+            return -EBUSY;
+        if (r == -ENOANO && config->info.lo_flags & LO_FLAGS_DIRECT_IO) {
+            config->info.lo_flags &= ~static_cast<uint32_t>(LO_FLAGS_DIRECT_IO);
+            TRY(file->set_direct(false));
+        }
+        const usec_t pause = random_u64_range(step / 64 + 10'000);
+        char text[FORMAT_TIMESPAN_MAX];
+        log_debug("Trying again after %s.", format_timespan(text, sizeof text, pause, USEC_PER_MSEC));
+        sleep_up_to(pause);
+    }
+}
+
+static int find_sector_size(int fd, const struct stat &status, bool direct, uint32_t *size) {
+    if (*size == 0)
+        *size = 512;
+    if (*size != UINT32_MAX)
+        return 0;
+    if (S_ISBLK(status.st_mode))
+        return blockdev_get_sector_size(fd, size);
+    const OwnedFd buffered(direct ? TRY(fd_reopen(fd, O_RDONLY | O_CLOEXEC | O_NONBLOCK)) : -EBADF); // any place can be read
+    return probe_sector_size(buffered ? buffered.get() : fd, size);
+}
+
+static int loop_device_make_internal(const char *path, int fd, int open_flags, uint64_t offset, uint64_t size,
+                                     uint32_t sector_size, uint32_t loop_flags, int lock_op, LoopDevice **ret) {
+    check(ret && (open_flags == O_RDWR || open_flags == O_RDONLY));
+    struct stat status;
+    if (fstat(fd, &status) < 0)
+        return -errno;
+    if (S_ISBLK(status.st_mode) && offset == 0 && (size == 0 || size == UINT64_MAX))
+        return loop_device_open_from_fd(fd, open_flags, lock_op, ret);
+    if (!S_ISBLK(status.st_mode))
+        TRY(stat_verify_regular(&status));
+    OwnedString backing_file;
+    if (path)
+        TRY(path_make_absolute_cwd(path, Out(backing_file)));
+    else
+        TRY(fd_get_path(fd, Out(backing_file)));
+    path_simplify(backing_file.get());
+
+    BackingFile file = {.reopened{}, .fd = fd, .open_flags = open_flags};
+    if (const int r = file.set_direct(loop_flags & LO_FLAGS_DIRECT_IO); r < 0) {
+        if (!(loop_flags & LO_FLAGS_DIRECT_IO))
+            return r;
+        log_debug_errno(r, "Failed to enable O_DIRECT for backing file descriptor for loopback device. Continuing "
+                           "without.");
+        loop_flags &= ~static_cast<uint32_t>(LO_FLAGS_DIRECT_IO);
+    }
+    TRY(find_sector_size(file.fd, status, loop_flags & LO_FLAGS_DIRECT_IO, &sector_size));
+
+    struct loop_config config = {};
+    config.block_size = sector_size;
+    config.info.lo_flags = (loop_flags & ~static_cast<uint32_t>(LO_FLAGS_READ_ONLY)) | LO_FLAGS_AUTOCLEAR |
+                           (open_flags == O_RDONLY ? LO_FLAGS_READ_ONLY : 0);
+    config.info.lo_offset = offset;
+    config.info.lo_sizelimit = size == UINT64_MAX ? 0 : size;
+    LoopDevice *d;
+    TRY(attach_to_free_device(&file, lock_op, &config, &d));
+    d->backing_file = backing_file.release();
+    d->backing_devno = status.st_dev;
+    d->backing_inode = status.st_ino;
+    log_debug("Successfully acquired %s, devno=%u:%u, nr=%i, diskseq=%lu", d->node, major(d->devno), minor(d->devno),
+              d->nr, d->diskseq);
+    *ret = d;
+    return 0;
+}
+
+// ---- From where the file comes ----
+
+static uint32_t loop_flags_mangle(uint32_t loop_flags) {
+    const int r = getenv_bool("CORVANE_LOOP_DIRECT_IO");
+    if (r < 0 && r != -ENXIO)
+        log_debug_errno(r, "Failed to parse $CORVANE_LOOP_DIRECT_IO, ignoring: %m");
+    return r == 0 ? loop_flags & ~static_cast<uint32_t>(LO_FLAGS_DIRECT_IO) : loop_flags | LO_FLAGS_DIRECT_IO;
+}
+
+int loop_device_make(int fd, int open_flags, uint64_t offset, uint64_t size, uint32_t sector_size, uint32_t loop_flags,
+                     int lock_op, LoopDevice **ret) {
+    return loop_device_make_internal(nullptr, fd, open_flags, offset, size, sector_size, loop_flags_mangle(loop_flags),
+                                     lock_op, ret);
+}
+
+// Directly where the file system can.
+static int open_file(int dir_fd, const char *path, int access_mode, bool *direct) {
+    const auto attempt = [&](int more) { return xopenat(dir_fd, path, access_mode | OPEN_NODE | more, {}, 0); };
+    int fd = attempt(*direct ? O_DIRECT : 0);
+    if (fd < 0 && *direct) {
+        fd = attempt(0);
+        *direct = *direct && fd < 0;
+    }
+    return fd;
+}
+
+int loop_device_make_by_path_at(int dir_fd, const char *path, int open_flags, uint32_t sector_size,
+                                uint32_t loop_flags, int lock_op, LoopDevice **ret) {
+    loop_flags = loop_flags_mangle(loop_flags);
+    const bool wants_direct = loop_flags & LO_FLAGS_DIRECT_IO;
+    bool direct = wants_direct;
+    int access_mode = open_flags < 0 ? O_RDWR : open_flags;
+    OwnedFd fd(open_file(dir_fd, path, access_mode, &direct));
+    if (!fd) {
+        const int error = fd.get();
+        if (open_flags >= 0 || !(ERRNO_IS_PRIVILEGE(error) || error == -EROFS))
+            return error;
+        direct = wants_direct;
+        access_mode = O_RDONLY;
+        fd.reset(open_file(dir_fd, path, access_mode, &direct));
+        if (!fd)
+            return error;
+    }
+    log_debug("Opened '%s' in %s access mode%s, with O_DIRECT %s%s.", or_none(path),
+              access_mode == O_RDWR ? "O_RDWR" : "O_RDONLY",
+              open_flags < 0 && access_mode == O_RDONLY ? " (O_RDWR was requested but not allowed)" : "",
+              direct ? "enabled" : "disabled",
+              wants_direct && !direct ? " (O_DIRECT was requested but not supported)" : "");
+    return loop_device_make_internal(dir_fd == AT_FDCWD ? path : nullptr, fd.get(), access_mode, 0, 0, sector_size,
+                                     loop_flags, lock_op, ret);
+}
+
+int loop_device_make_by_path_memory(const char *path, int open_flags, uint32_t sector_size, uint32_t loop_flags,
+                                    int lock_op, LoopDevice **ret) {
+    check(path && (open_flags == O_RDWR || open_flags == O_RDONLY));
+    const OwnedFd fd(open(path, O_RDONLY | OPEN_NODE));
+    struct stat status;
+    if (!fd || fstat(fd.get(), &status) < 0)
+        return -errno;
+    if (!S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode))
+        return -EBADF;
+    OwnedString name;
+    TRY(path_extract_filename(path, Out(name)));
+    const OwnedFd copy(TRY(memfd_clone_fd(fd.get(), name.get(), open_flags | O_CLOEXEC)));
+    return loop_device_make_internal(nullptr, copy.get(), open_flags, 0, 0, sector_size,
+                                     loop_flags & ~static_cast<uint32_t>(LO_FLAGS_DIRECT_IO), lock_op, ret);
+}
