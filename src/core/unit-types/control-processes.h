@@ -33,7 +33,7 @@ template <typename Type> int spawn_control_command(Type *o, cv_event_time_handle
     forget_control_process(o);
     TRY(unit_prepare_exec(u));
     TRY(unit_arm_timer(u, &o->timer_event_source, true, o->timeout_usec, on_timeout));
-    ExecParameters params;
+    ExecParameters params = {};
     params.flags = EXEC_APPLY_SANDBOXING | EXEC_APPLY_CHROOT | EXEC_APPLY_TTY_STDIN;
     OnExit clear([&] { exec_params_shallow_clear(&params); });
     TRY(unit_set_exec_params(u, &params));

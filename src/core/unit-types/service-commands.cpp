@@ -194,7 +194,7 @@ static int spawn(const char *caller, Service *s, ExecCommand *command, usec_t ti
     if (flags & EXEC_IS_CONTROL && s->root_directory_start_only)
         flags &= ~EXEC_APPLY_CHROOT;
 
-    ExecParameters params;
+    ExecParameters params = {};
     params.flags = flags;
     OnExit clear([&] { exec_params_shallow_clear(&params); });
     OwnedEventSource execution;
