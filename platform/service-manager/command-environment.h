@@ -1,0 +1,6 @@
+#pragma once
+// The variables that the command finds, from the least to the most specific: the manager's, those about this
+// start, and the unit's own.
+#include "platform/service-manager/started-command.h"
+
+void build_environment(StartedCommand &c);

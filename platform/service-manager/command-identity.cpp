@@ -1,0 +1,107 @@
+#include "platform/service-manager/command-identity.h"
+
+#include "basic/log/log.h"
+#include "basic/text/paths.h"
+#include "core/execution/execution-queries.h"
+
+#include <grp.h>
+#include <string.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+
+static char *copy_or_null(const char *text) {
+    return text ? NEED_MEMORY(OwnedString(strdup(text))).release() : nullptr;
+}
+
+// Directories that stayed from the last run keep their owner's number in use.
+static OwnedStrings owned_directories(const StartedCommand &c) {
+    OwnedStrings paths;
+    for (int type = 0; type < _EXEC_DIRECTORY_TYPE_MAX; type++) {
+        const ExecDirectory &directory = c.context.directories[type];
+        if (type == EXEC_DIRECTORY_CONFIGURATION || !c.params.prefix || !c.params.prefix[type])
+            continue;
+        for (size_t i = 0; i < directory.n_items; i++) {
+            const char *const between =
+                exec_directory_is_private(&c.context, static_cast<ExecDirectoryType>(type)) ? "private"
+                                                                                            : nullptr;
+            OwnedString path =
+                NEED_MEMORY(path_join(c.params.prefix[type], between, directory.items[i].path));
+            NEED("MEMORY", strv_consume(InOut(paths), path.release()), "Out of memory.");
+        }
+    }
+    return paths;
+}
+
+static void find_dynamic_user(StartedCommand &c) {
+    const OwnedStrings paths = owned_directories(c);
+    NEED("USER", dynamic_creds_realize(&c.dynamic, paths.get(), &c.uid, &c.gid),
+         "Failed to update dynamic user credentials: %m");
+    if (!uid_is_valid(c.uid) || !gid_is_valid(c.gid))
+        NEED("USER", -ESRCH, "UID or GID validation failed for the dynamic user: %m");
+    c.user_name = copy_or_null(c.dynamic.user ? c.dynamic.user->name : nullptr);
+    c.home = copy_or_null("/");
+}
+
+static void find_static_user(StartedCommand &c) {
+    if (const char *name = c.context.user) {
+        const char *home, *shell;
+        NEED("USER", get_user_creds(&name, &c.uid, &c.gid, &home, &shell, USER_CREDS_CLEAN),
+             "Failed to determine credentials of user %s: %m", c.context.user);
+        c.user_name = copy_or_null(name);
+        c.home = copy_or_null(home);
+        c.shell = copy_or_null(shell);
+    }
+    if (const char *name = c.context.group)
+        NEED("GROUP", get_group_creds(&name, &c.gid, {}), "Failed to determine credentials of group %s: %m",
+             name);
+}
+
+static void add_group(StartedCommand &c, gid_t gid) {
+    NEED("MEMORY", greedy_append(c.groups_of_user, c.n_groups_of_user, gid) ? 0 : -ENOMEM, "Out of memory.");
+}
+
+static void find_further_groups(StartedCommand &c) {
+    if (c.user_name && gid_is_valid(c.gid)) {
+        int n = 0;
+        (void) getgrouplist(c.user_name, c.gid, nullptr, &n);
+        const OwnedBlock<gid_t> groups(
+            NEED_MEMORY(OwnedBlock<gid_t>(allocate<gid_t>(static_cast<size_t>(n)))));
+        NEED("GROUP", getgrouplist(c.user_name, c.gid, groups.get(), &n) < 0 ? -EAGAIN : 0,
+             "Failed to determine the groups of user %s: %m", c.user_name);
+        for (int i = 0; i < n; i++)
+            add_group(c, groups[i]);
+    }
+    for (const char *group : each_string(const_cast<strv_view>(c.context.supplementary_groups))) {
+        const char *name = group;
+        gid_t gid;
+        NEED("GROUP", get_group_creds(&name, &gid, {}), "Failed to determine supplementary group %s: %m",
+             group);
+        add_group(c, gid);
+    }
+}
+
+void find_identity(StartedCommand &c) {
+    if (c.context.dynamic_user && (c.dynamic.user || c.dynamic.group))
+        find_dynamic_user(c);
+    else
+        find_static_user(c);
+    find_further_groups(c);
+}
+
+void tell_identity_to_manager(const StartedCommand &c) {
+    if (c.params.user_lookup_fd < 0 || (!uid_is_valid(c.uid) && !gid_is_valid(c.gid)))
+        return;
+    const iovec parts[] = {{const_cast<uid_t *>(&c.uid), sizeof c.uid},
+                           {const_cast<gid_t *>(&c.gid), sizeof c.gid},
+                           {c.params.unit_id, strlen(c.params.unit_id)}};
+    NEED("USER", checked(writev(c.params.user_lookup_fd, parts, ELEMENTSOF(parts))),
+         "Failed to send user credentials to the manager: %m");
+}
+
+void join_groups(const StartedCommand &c) {
+    if (uid_is_valid(c.uid) || gid_is_valid(c.gid) || c.n_groups_of_user > 0)
+        NEED("GROUP", maybe_setgroups(c.n_groups_of_user, c.groups_of_user),
+             "Failed to set up the groups of the process: %m");
+    if (gid_is_valid(c.gid))
+        NEED("GROUP", checked(setresgid(c.gid, c.gid, c.gid)), "Failed to change group ID: %m");
+}

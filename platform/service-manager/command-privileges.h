@@ -1,0 +1,10 @@
+#pragma once
+// What the command may do: capabilities, labels of the security modules, keys, and the rules that the kernel
+// applies to its system calls. In this order, since each step takes rights that the one before needs.
+#include "platform/service-manager/started-command.h"
+
+void open_session_keyring(const StartedCommand &c);
+void restrict_file_systems(const StartedCommand &c);
+void set_security_labels(const StartedCommand &c, const char *program);
+void become_user(const StartedCommand &c); // keeps capabilities that are lost when the program runs
+void filter_system_calls(const StartedCommand &c);

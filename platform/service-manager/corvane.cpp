@@ -1,0 +1,255 @@
+// The service manager: process 1 of the machine, or the manager of one user's services. It drives the library
+// and acts on what its loop was ended for.
+#include "basic/files/link-targets.h"
+#include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
+#include "basic/log/log-settings.h"
+#include "basic/log/log.h"
+#include "basic/numbers/number-parse.h"
+#include "basic/process/child-process.h"
+#include "basic/process/process-identity.h"
+#include "basic/process/signal-names.h"
+#include "basic/system/resource-limits.h"
+#include "basic/system/virtualization.h"
+#include "core/manager/manager-jobs.h"
+#include "core/manager/manager-state-lines.h"
+#include "core/manager/run-time-settings.h"
+#include "core/manager/status-output.h"
+#include "core/settings/setting-parsers.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-bus/bus-error.h"
+#include "libcorvane/cv-id128/identifier.h"
+#include "platform/service-manager/machine-start.h"
+#include "platform/service-manager/next-stage.h"
+#include "shared/containers/descriptor-set.h"
+
+#include <getopt.h>
+#include <unistd.h>
+
+namespace {
+
+struct Options {
+    RuntimeScope scope = getpid() == 1 ? RUNTIME_SCOPE_SYSTEM : RUNTIME_SCOPE_USER;
+    const char *unit = "default.target";
+    ShowStatus show_status = SHOW_STATUS_YES;
+    OwnedString confirm_spawn;
+    ExecOutput std_output = _EXEC_OUTPUT_INVALID, std_error = _EXEC_OUTPUT_INVALID;
+    bool service_watchdogs = true;
+    cv_id128_t machine_id = {};
+    int state_fd = -EBADF;
+    bool switched_root = false;
+};
+
+enum OptionKey {
+    LOG_LEVEL = 0x100,
+    LOG_TARGET,
+    UNIT,
+    SYSTEM,
+    USER,
+    SHOW_STATUS,
+    CONFIRM_SPAWN,
+    STANDARD_OUTPUT,
+    STANDARD_ERROR,
+    SERVICE_WATCHDOGS,
+    MACHINE_ID,
+    DESERIALIZE,
+    SWITCHED_ROOT,
+};
+
+} // namespace
+
+static constexpr option long_options[] = {
+    {"log-level", required_argument, nullptr, LOG_LEVEL},
+    {"log-target", required_argument, nullptr, LOG_TARGET},
+    {"unit", required_argument, nullptr, UNIT},
+    {"system", no_argument, nullptr, SYSTEM},
+    {"user", no_argument, nullptr, USER},
+    {"show-status", optional_argument, nullptr, SHOW_STATUS},
+    {"confirm-spawn", optional_argument, nullptr, CONFIRM_SPAWN},
+    {"default-standard-output", required_argument, nullptr, STANDARD_OUTPUT},
+    {"default-standard-error", required_argument, nullptr, STANDARD_ERROR},
+    {"service-watchdogs", required_argument, nullptr, SERVICE_WATCHDOGS},
+    {"machine-id", required_argument, nullptr, MACHINE_ID},
+    {"deserialize", required_argument, nullptr, DESERIALIZE},
+    {"switched-root", no_argument, nullptr, SWITCHED_ROOT},
+    {}};
+
+template <typename Value> static int store(int parsed, Value *ret) {
+    TRY(parsed);
+    *ret = static_cast<Value>(parsed);
+    return 0;
+}
+
+static int read_option(int key, const char *value, Options &o) {
+    switch (key) {
+    case LOG_LEVEL:
+        return log_set_max_level_from_string(value);
+    case LOG_TARGET:
+        return log_set_target_from_string(value);
+    case UNIT:
+        o.unit = value;
+        return 0;
+    case SYSTEM:
+        o.scope = RUNTIME_SCOPE_SYSTEM;
+        return 0;
+    case USER:
+        o.scope = RUNTIME_SCOPE_USER;
+        return 0;
+    case SHOW_STATUS:
+        return value ? parse_show_status(value, &o.show_status) : store(SHOW_STATUS_YES, &o.show_status);
+    case CONFIRM_SPAWN:
+        return parse_confirm_spawn(value, Out(o.confirm_spawn));
+    case STANDARD_OUTPUT:
+        return store(exec_output_from_string(value), &o.std_output);
+    case STANDARD_ERROR:
+        return store(exec_output_from_string(value), &o.std_error);
+    case SERVICE_WATCHDOGS:
+        return store(parse_boolean(value), &o.service_watchdogs);
+    case MACHINE_ID:
+        return cv_id128_from_string(value, &o.machine_id);
+    case DESERIALIZE:
+        return store(parse_fd(value), &o.state_fd);
+    case SWITCHED_ROOT:
+        o.switched_root = true;
+        return 0;
+    default:
+        return -EINVAL;
+    }
+}
+
+// The kernel gives process 1 whatever it doesn't know itself: nothing there can be a reason not to boot.
+static int read_options(int argc, char *argv[], Options &o) {
+    const bool is_first = getpid() == 1;
+    opterr = !is_first;
+    for (int key; (key = getopt_long(argc, argv, "", long_options, nullptr)) >= 0;) {
+        const int r = read_option(key, optarg, o);
+        if (r < 0 && !is_first)
+            return log_error_errno(r, "Failed to read the value of an option: %s", or_none(optarg));
+    }
+    return 0;
+}
+
+// The manager itself needs many descriptors; programs that can't handle them keep the limit that is usual.
+static int set_limits(Manager *m) {
+    rlimit usual;
+    if (getrlimit(RLIMIT_NOFILE, &usual) < 0)
+        return -errno;
+    if (!m->defaults.rlimit[RLIMIT_NOFILE])
+        m->defaults.rlimit[RLIMIT_NOFILE] = TRY_NEW(make_object(rlimit(usual)));
+    return rlimit_nofile_bump(-1);
+}
+
+static void configure(Manager *m, const Options &o, const MachineStart &start) {
+    manager_set_show_status(m, o.show_status, "command line");
+    manager_set_first_boot(m, start.first_boot);
+    m->confirm_spawn = o.confirm_spawn.get();
+    m->service_watchdogs = o.service_watchdogs;
+    if (o.std_output >= 0)
+        m->defaults.std_output = o.std_output;
+    if (o.std_error >= 0)
+        m->defaults.std_error = o.std_error;
+    m->timestamps[MANAGER_TIMESTAMP_SECURITY_START] = start.security_start;
+    m->timestamps[MANAGER_TIMESTAMP_SECURITY_FINISH] = start.security_finish;
+    const int r = set_limits(m);
+    if (r < 0)
+        log_warning_errno(r, "Failed to raise the limit of open files, ignoring: %m");
+}
+
+static int start_unit(Manager *m, const char *name) {
+    BusError error;
+    Unit *unit;
+    TRY(manager_load_startable_unit_or_warn(m, name, nullptr, &unit));
+    int r = manager_add_job(m, JOB_START, unit, JOB_ISOLATE, nullptr, &error, nullptr);
+    if (r == -EPERM) { // not every unit may be the only one
+        cv_bus_error_free(&error);
+        r = manager_add_job(m, JOB_START, unit, JOB_REPLACE, nullptr, &error, nullptr);
+    }
+    return r < 0 ? log_error_errno(r, "Failed to start %s: %s", name, BusErrorText(&error, r).text) : 0;
+}
+
+static int start_manager(const Options &o, const MachineStart &start, Manager **ret) {
+    OwnedStream state;
+    OwnedFDSet fds;
+    if (o.state_fd >= 0)
+        TRY(take_over_state(o.state_fd, Out(state), Out(fds)));
+    OwnedManager m;
+    int r = manager_new(o.scope, {}, Out(m));
+    if (r < 0)
+        return log_emergency_errno(r, "Failed to allocate manager object: %m");
+    configure(m.get(), o, start);
+    r = manager_startup(m.get(), state.get(), fds.get(), nullptr);
+    if (r < 0)
+        return log_emergency_errno(r, "Failed to start up manager: %m");
+    if ((!state || o.switched_root) && start_unit(m.get(), o.unit) < 0)
+        TRY(start_unit(m.get(), "rescue.target"));
+    *ret = m.release();
+    return 0;
+}
+
+// Until it is to become something else than this manager.
+static ManagerObjective run(Manager *m) {
+    for (;;) {
+        const int r = manager_loop(m);
+        if (r < 0) {
+            log_emergency_errno(r, "Failed to run main loop: %m");
+            return MANAGER_EXIT;
+        }
+        if (r != MANAGER_RELOAD)
+            return static_cast<ManagerObjective>(r);
+        log_info("Reloading.");
+        if (const int reloaded = manager_reload(m); reloaded < 0) {
+            log_warning_errno(reloaded, "Failed to reload, going on with what there is: %m");
+            m->objective = MANAGER_OK;
+        }
+    }
+}
+
+// The kernel panics without process 1; only a container can simply end.
+[[noreturn]] static void give_up() {
+    if (getpid() != 1 || detect_container() > 0)
+        _exit(EXIT_FAILURE);
+    log_emergency("Freezing execution.");
+    freeze();
+}
+
+int main(int argc, char *argv[]) {
+    Options options;
+    OwnedString path;
+    const bool is_first = getpid() == 1;
+    log_set_target(is_first ? LOG_TARGET_JOURNAL_OR_KMSG : LOG_TARGET_AUTO);
+    log_set_prohibit_ipc(is_first); // the log service is one of our units
+    if (!is_first)
+        log_parse_environment();
+    if (read_options(argc, argv, options) < 0)
+        return EXIT_FAILURE;
+    (void) log_open();
+    (void) reset_all_signal_handlers();
+    (void) ignore_signals(SIGPIPE);
+
+    MachineStart start;
+    if (is_first && options.scope == RUNTIME_SCOPE_SYSTEM && options.state_fd < 0 &&
+        start_machine(options.machine_id, &start) < 0)
+        give_up();
+    if (!is_first && make_reaper_process(true) < 0)
+        log_warning_errno(errno, "Failed to make us a subreaper, ignoring: %m");
+    const Program program = {readlink_malloc("/proc/self/exe", Out(path)) < 0 ? argv[0] : path.get(), argv};
+
+    OwnedManager m;
+    if (start_manager(options, start, Out(m)) < 0)
+        give_up();
+    switch (run(m.get())) {
+    case MANAGER_REEXECUTE:
+        hand_over_to_new_manager(static_cast<OwnedManager &&>(m), program);
+    case MANAGER_SWITCH_ROOT:
+        switch_to_new_root(static_cast<OwnedManager &&>(m), program);
+    case MANAGER_SOFT_REBOOT:
+        start_user_space_again(static_cast<OwnedManager &&>(m), program);
+    case MANAGER_EXIT: {
+        const int status = m->return_value;
+        m.reset();
+        return status;
+    }
+    default:
+        end_machine(static_cast<OwnedManager &&>(m));
+    }
+}

@@ -1,0 +1,247 @@
+// The service manager starts this program for every command of a unit. It reads from a file in memory what
+// the command needs, turns itself into such a process, and becomes the command.
+#include "basic/cgroup/layout.h"
+#include "basic/files/executable-search.h"
+#include "basic/io/streams.h"
+#include "basic/log/log-context.h"
+#include "basic/log/log-settings.h"
+#include "basic/log/log.h"
+#include "basic/numbers/number-parse.h"
+#include "basic/process/signal-names.h"
+#include "basic/terminal/terminal-prompts.h"
+#include "basic/text/environment-block.h"
+#include "core/execution/command-hand-off.h"
+#include "core/execution/execution-queries.h"
+#include "core/execution/invocation-stream.h"
+#include "core/execution/unit-credentials.h"
+#include "core/manager/run-time-settings.h"
+#include "libcorvane/cv-daemon/socket-activation.h"
+#include "platform/service-manager/command-environment.h"
+#include "platform/service-manager/command-identity.h"
+#include "platform/service-manager/command-namespaces.h"
+#include "platform/service-manager/command-privileges.h"
+#include "platform/service-manager/login-session.h"
+#include "platform/service-manager/passed-descriptors.h"
+#include "platform/service-manager/process-attributes.h"
+#include "platform/service-manager/standard-streams.h"
+#include "platform/service-manager/unit-directories.h"
+#include "shared/config/open-file-entries.h"
+#include "shared/containers/descriptor-set.h"
+#include "shared/machine/group-making.h"
+
+#include <getopt.h>
+#include <poll.h>
+
+// ---- What the manager hands over ----
+
+static int read_arguments(int argc, char *argv[], int *ret_state_fd) {
+    static constexpr option options[] = {{"deserialize", required_argument, nullptr, 'd'},
+                                         {"log-level", required_argument, nullptr, 'l'},
+                                         {"log-target", required_argument, nullptr, 't'},
+                                         {}};
+    int state = -EINVAL;
+    for (int c; (c = getopt_long(argc, argv, "", options, nullptr)) >= 0;)
+        switch (c) {
+        case 'd':
+            state = TRY(parse_fd(optarg));
+            break;
+        case 'l':
+            TRY(log_set_max_level_from_string(optarg));
+            break;
+        case 't':
+            TRY(log_set_target_from_string(optarg));
+            break;
+        default:
+            return -EINVAL;
+        }
+    *ret_state_fd = TRY(state);
+    return 0;
+}
+
+static int read_invocation(int state_fd, StartedCommand &c) {
+    OwnedFDSet passed;
+    TRY(fdset_new_fill(-1, Out(passed)));
+    TRY(fdset_remove(passed.get(), state_fd));
+    TRY(fdset_cloexec(passed.get(), true));
+    const OwnedStream state(TRY_NEW(fdopen(state_fd, "re")));
+    exec_context_init(&c.context);
+    cgroup_context_init(&c.groups);
+    return exec_deserialize_invocation(state.get(), passed.get(), &c.context, &c.line, &c.params, &c.runtime,
+                                       &c.groups);
+}
+
+// The log stays open until the command runs: the unit may have no way to it, and its standard error isn't
+// ours to write to. It must not get a number that the command's own descriptors will have.
+static void open_log_out_of_the_way(const StartedCommand &c) {
+    size_t n = c.params.n_socket_fds + c.params.n_storage_fds;
+    for (const OpenFile *file = c.params.open_files; file; file = file->links.next)
+        n++;
+    const OwnedFDSet fillers = NEED_MEMORY(OwnedFDSet(fdset_new()));
+    for (int fd = 0; fd >= 0 && fd < CV_LISTEN_FDS_START + static_cast<int>(n);)
+        fd = fdset_put_dup(fillers.get(), STDIN_FILENO);
+    log_set_open_when_needed(false);
+    (void) log_open();
+    (void) log_dup_console();
+}
+
+// ---- Before the command may run ----
+
+// A command that writes to the console can wait until the others are done with it, though not for long.
+static void wait_until_others_started(const StartedCommand &c) {
+    if (!c.params.idle_pipe)
+        return;
+    const auto [done, others_done, reader, impatience] =
+        reinterpret_cast<const int(&)[4]>(*c.params.idle_pipe);
+    (void) close(others_done);
+    (void) close(reader);
+    pollfd jobs = {done, POLLIN, 0};
+    constexpr int PATIENCE_MS = 5000, LAST_WORDS_MS = 1000;
+    if (poll(&jobs, 1, PATIENCE_MS) == 0 && write(impatience, "x", 1) == 1)
+        (void) poll(&jobs, 1, LAST_WORDS_MS); // the manager stops writing to the console
+    (void) close(done);
+    (void) close(impatience);
+}
+
+static void ask_for_permission(const StartedCommand &c) {
+    if (!c.params.shall_confirm_spawn || !c.params.confirm_spawn ||
+        access("/run/corvane/confirm_spawn_disabled", F_OK) == 0)
+        return;
+    const char *const console = c.params.confirm_spawn;
+    if (!freopen(console, "re", stdin) || !freopen(console, "we", stdout)) {
+        log_warning_errno(errno, "Couldn't ask on %s whether to run the command, running it: %m", console);
+        return;
+    }
+    const OwnedString line(strv_join_full(c.line.argv, " ", nullptr, false));
+    char answer = 'y';
+    (void) ask_char(&answer, "yfsc", "%s: Execute %s? [y: yes, f: fail, s: skip, c: yes, and ask no more] ",
+                    c.params.unit_id, or_none(line.get()));
+    if (answer == 'f')
+        NEED("CONFIRM", -ECANCELED, "The command was refused at the console: %m");
+    if (answer == 's')
+        _exit(EXIT_SUCCESS);
+    if (answer == 'c')
+        (void) manager_disable_confirm_spawn();
+}
+
+// The manager moves this process, too, but perhaps not before a quick command has ended.
+static void enter_control_group(const StartedCommand &c) {
+    if (!c.params.cgroup_path)
+        return;
+    OwnedString group;
+    NEED("CGROUP", exec_params_get_cgroup_path(&c.params, &c.groups, Out(group)),
+         "Failed to acquire cgroup path: %m");
+    NEED("CGROUP", cg_attach_everywhere(c.params.cgroup_supported, group.get(), 0, nullptr, nullptr),
+         "Failed to attach to cgroup %s: %m", group.get());
+}
+
+static void give_control_group_to_user(const StartedCommand &c) {
+    if (c.params.cgroup_path && c.params.flags & EXEC_CGROUP_DELEGATE && uid_is_valid(c.uid))
+        NEED("CGROUP", cg_set_access(MANAGER_HIERARCHY, c.params.cgroup_path, c.uid, c.gid),
+             "Failed to adjust control group access: %m");
+}
+
+// ---- The last steps ----
+
+static OwnedString find_program(const StartedCommand &c) {
+    OwnedString program;
+    NEED("EXEC",
+         find_executable_full(c.line.path, nullptr, c.context.exec_search_path, false, Out(program), nullptr),
+         "Unable to locate executable '%s': %m", c.line.path);
+    return program;
+}
+
+static OwnedStrings expand_arguments(const StartedCommand &c) {
+    if (c.line.flags & EXEC_COMMAND_NO_ENV_EXPAND)
+        return NEED_MEMORY(strv_copy(c.line.argv));
+    OwnedStrings arguments, unset, bad;
+    NEED("MEMORY", replace_env_argv(c.line.argv, c.environment, Out(arguments), InOut(unset), InOut(bad)),
+         "Failed to replace environment variables: %m");
+    for (const char *name : each_string(unset))
+        log_warning("Referenced but unset environment variable evaluates to an empty string: %s", name);
+    for (const char *name : each_string(bad))
+        log_warning("Invalid environment variable name evaluates to an empty string: %s", name);
+    return arguments;
+}
+
+// The manager learns that the program runs when this descriptor closes after the first byte.
+static void tell_that_program_starts(const StartedCommand &c, char state) {
+    if (c.params.exec_fd >= 0)
+        NEED("EXEC", checked(write(c.params.exec_fd, &state, 1)),
+             "Failed to tell the manager about the start: %m");
+}
+
+[[noreturn]] static void run(const StartedCommand &c, const char *program, char **arguments) {
+    tell_that_program_starts(c, 1);
+    (void) reset_signal_mask();
+    (void) execve(program, arguments, c.environment);
+    const int error = errno;
+    tell_that_program_starts(c, 0);
+    NEED("EXEC", -error, "Failed to execute %s: %m", program);
+    _exit(EXIT_FAILURE);
+}
+
+[[noreturn]] static void become_command(StartedCommand &c) {
+    (void) reset_all_signal_handlers();
+    if (c.context.ignore_sigpipe)
+        NEED("SIGNAL_MASK", ignore_signals(SIGPIPE), "Failed to ignore SIGPIPE: %m");
+    enter_control_group(c);
+    wait_until_others_started(c);
+    if (!c.context.same_pgrp)
+        NEED("SETSID", checked(setsid()), "Failed to create a new process session: %m");
+    ask_for_permission(c);
+
+    if (c.changes_user()) {
+        find_identity(c);
+        tell_identity_to_manager(c);
+    }
+    connect_standard_streams(c);
+    give_terminal_to_user(c);
+    give_control_group_to_user(c);
+    set_process_attributes(c);
+    record_login(c);
+    make_unit_directories(c);
+    if (c.params.flags & EXEC_WRITE_CREDENTIALS)
+        NEED("CREDENTIALS", exec_setup_credentials(&c.context, &c.params, c.params.unit_id, c.uid, c.gid),
+             "Failed to set up credentials: %m");
+    open_passed_files(c);
+    build_environment(c);
+    open_session_keyring(c);
+    if (c.changes_user())
+        open_login_session(c);
+
+    if (c.is_sandboxed()) {
+        restrict_file_systems(c);
+        enter_shared_namespaces(c);
+    }
+    set_up_file_system(c);
+    const OwnedString program = find_program(c);
+    const OwnedStrings arguments = expand_arguments(c);
+    number_passed_descriptors(c);
+    set_resource_limits(c);
+    if (c.is_sandboxed()) {
+        join_groups(c);
+        enter_user_namespace(c);
+        set_security_labels(c, program.get());
+        become_user(c);
+    }
+    enter_working_directory(c);
+    if (c.is_sandboxed())
+        filter_system_calls(c);
+    run(c, program.get(), arguments.get());
+}
+
+int main(int argc, char *argv[]) {
+    log_set_open_when_needed(true); // until it is known which descriptors are the command's
+    int state_fd;
+    NEED("EXCEPTION", read_arguments(argc, argv, &state_fd), "Not started by the service manager: %m");
+    StartedCommand c;
+    NEED("FDS", read_invocation(state_fd, c), "Failed to read what the command needs: %m");
+    open_log_out_of_the_way(c);
+
+    const bool is_system = c.params.runtime_scope == RUNTIME_SCOPE_SYSTEM;
+    const LogFields unit(log_context_new(is_system ? "UNIT=" : "USER_UNIT=", c.params.unit_id)),
+        invocation(log_context_new(is_system ? "INVOCATION_ID=" : "USER_INVOCATION_ID=",
+                                   c.params.invocation_id_string));
+    const LogPrefix prefix(c.params.unit_id);
+    become_command(c);
+}

@@ -1,0 +1,11 @@
+#pragma once
+// What process 1 sets up before there can be a service manager.
+#include "core/manager/manager.h"
+
+struct MachineStart {
+    bool first_boot = false;
+    dual_timestamp security_start = {}, security_finish = {};
+};
+
+// Negative: the machine can't go on.
+int start_machine(cv_id128_t machine_id, MachineStart *ret);

@@ -1,0 +1,197 @@
+#include "platform/service-manager/next-stage.h"
+
+#include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
+#include "basic/log/log.h"
+#include "basic/process/child-process.h"
+#include "basic/process/signal-names.h"
+#include "basic/text/paths.h"
+#include "basic/text/string-vector.h"
+#include "core/manager/manager-state-lines.h"
+#include "core/manager/run-time-settings.h"
+#include "fundamental/result.h"
+#include "shared/config/state-lines.h"
+#include "shared/containers/descriptor-set.h"
+#include "shared/machine/final-kill.h"
+#include "shared/machine/hardware-watchdog.h"
+#include "shared/machine/mounting.h"
+#include "shared/machine/reboot-parameter.h"
+#include "shared/machine/root-switching.h"
+
+#include <linux/reboot.h>
+#include <sys/mount.h>
+#include <sys/reboot.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+static constexpr char NEXT_ROOT[] = "/run/nextroot";
+static constexpr char INSTALLED_MANAGER[] = "/usr/lib/corvane/corvane";
+static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC;
+
+// Nobody can take the place of process 1: it stays, so that the kernel doesn't panic and people can read why.
+[[noreturn]] static void give_up(int error, const char *what) {
+    log_emergency_errno(error, "%s: %m", what);
+    if (getpid() != 1)
+        _exit(EXIT_FAILURE);
+    freeze();
+}
+
+#define MUST(what, ...)                                                                                      \
+    ({                                                                                                       \
+        const int step_result = (__VA_ARGS__);                                                               \
+        if (step_result < 0)                                                                                 \
+            give_up(step_result, what);                                                                      \
+        step_result;                                                                                         \
+    })
+
+// ---- The next manager ----
+
+namespace {
+
+struct KeptState {
+    OwnedStream lines;
+    OwnedFDSet fds;
+};
+
+} // namespace
+
+static int keep_state(Manager *m, bool switching_root, KeptState &state) {
+    manager_set_switching_root(m, switching_root);
+    TRY(manager_open_serialization(m, Out(state.lines)));
+    state.fds = OwnedFDSet(TRY_NEW(fdset_new()));
+    TRY(manager_serialize(m, state.lines.get(), state.fds.get(), switching_root));
+    TRY(fflush_and_check(state.lines.get()));
+    return fseeko(state.lines.get(), 0, SEEK_SET) < 0 ? -errno : 0;
+}
+
+static bool is_about_state(const char *argument) {
+    return startswith(argument, "--deserialize=") || streq(argument, "--switched-root");
+}
+
+// Signals that come meanwhile wait for the next manager. Other programs find none of them blocked.
+static void leave_signals_to(bool is_manager) {
+    (void) reset_all_signal_handlers();
+    sigset_t signals;
+    sigfillset(&signals);
+    (void) sigprocmask(is_manager ? SIG_BLOCK : SIG_UNBLOCK, &signals, nullptr);
+}
+
+static int execute(const char *path, char **old_arguments, const KeptState *state, bool switched_root) {
+    OwnedStrings arguments;
+    for (const char *argument : each_string(old_arguments))
+        if (!is_about_state(argument))
+            TRY(strv_extend(InOut(arguments), argument));
+    if (switched_root)
+        TRY(strv_extend(InOut(arguments), "--switched-root"));
+    if (state) {
+        TRY(strv_extendf(InOut(arguments), "--deserialize=%i", fileno(state->lines.get())));
+        TRY(fd_cloexec(fileno(state->lines.get()), false));
+        TRY(fdset_cloexec(state->fds.get(), false));
+    }
+    leave_signals_to(state);
+    (void) execv(path, arguments.get());
+    return -errno;
+}
+
+void hand_over_to_new_manager(OwnedManager m, const Program &program) {
+    KeptState state;
+    MUST("Failed to write down the state of all units", keep_state(m.get(), false, state));
+    m.reset();
+    MUST("Failed to execute the new manager", execute(program.path, program.arguments, &state, false));
+    _exit(EXIT_FAILURE);
+}
+
+int take_over_state(int fd, FILE **ret_state, FDSet **ret_fds) {
+    OwnedFDSet fds;
+    TRY(fdset_new_fill(-1, Out(fds)));
+    TRY(fdset_remove(fds.get(), fd));
+    TRY(fd_cloexec(fd, true));
+    TRY(fdset_cloexec(fds.get(), true));
+    *ret_state = TRY_NEW(fdopen(fd, "r"));
+    *ret_fds = fds.release();
+    return 0;
+}
+
+// ---- Another root ----
+
+static void end_all_processes() {
+    (void) broadcast_signal(SIGTERM, true, true, PATIENCE);
+    (void) broadcast_signal(SIGKILL, true, false, PATIENCE);
+}
+
+void switch_to_new_root(OwnedManager m, const Program &program) {
+    const OwnedString root(m->switch_root_dir), init(m->switch_root_init);
+    m->switch_root_dir = m->switch_root_init = nullptr;
+    KeptState state;
+    MUST("Failed to write down the state of all units", keep_state(m.get(), true, state));
+    m.reset();
+    end_all_processes(); // units that are to survive are left alone
+    MUST("Failed to switch to the new root",
+         root ? switch_root(root.get(), nullptr, SWITCH_ROOT_CLEAN_OLD_ROOT) : -EINVAL);
+    if (init && *init.get()) // a program of the new system's choice, which needn't know our state
+        MUST("Failed to execute the new system's first program",
+             execute(init.get(), program.arguments, nullptr, false));
+    MUST("Failed to execute the new system's manager",
+         execute(INSTALLED_MANAGER, program.arguments, &state, true));
+    _exit(EXIT_FAILURE);
+}
+
+void start_user_space_again(OwnedManager m, const Program &program) {
+    const OwnedString wanted(m->switch_root_dir);
+    m->switch_root_dir = nullptr;
+    m.reset();
+    end_all_processes();
+    const char *const root = wanted && *wanted.get()        ? wanted.get()
+                             : access(NEXT_ROOT, F_OK) >= 0 ? NEXT_ROOT
+                                                            : nullptr;
+    if (root)
+        MUST("Failed to switch to the next root", switch_root(root, nullptr, SWITCH_ROOT_RUN_RECURSIVE));
+    MUST("Failed to execute the manager again",
+         execute(root ? INSTALLED_MANAGER : program.path, program.arguments, nullptr, false));
+    _exit(EXIT_FAILURE);
+}
+
+// ---- The end ----
+
+// File systems and hardware belong to the first PID namespace, and only its process 1 puts them away.
+static bool owns_machine() {
+    constexpr ino_t FIRST_PID_NAMESPACE = 0xEFFFFFFC;
+    struct stat status;
+    return getpid() == 1 && stat("/proc/self/ns/pid", &status) == 0 && status.st_ino == FIRST_PID_NAMESPACE;
+}
+
+static void put_file_systems_away() {
+    static constexpr const char *needed[] = {"/proc", "/sys", "/dev", "/run", nullptr};
+    (void) umount_recursive_full("/", 0, const_cast<char *const *>(needed));
+    if (mount(nullptr, "/", nullptr, MS_REMOUNT | MS_RDONLY, nullptr) < 0)
+        log_warning_errno(errno, "Failed to make the root file system read-only, going on: %m");
+}
+
+void end_machine(OwnedManager m) {
+    const ManagerObjective objective = m->objective;
+    const usec_t timeout =
+        manager_get_watchdog(m.get(), objective == MANAGER_KEXEC ? WATCHDOG_KEXEC : WATCHDOG_REBOOT);
+    m.reset();
+    end_all_processes();
+    if (owns_machine()) {
+        (void) watchdog_setup(timeout);
+        put_file_systems_away();
+    }
+    sync();
+    switch (objective) {
+    case MANAGER_HALT:
+        (void) reboot(RB_HALT_SYSTEM);
+        break;
+    case MANAGER_POWEROFF:
+        (void) reboot(RB_POWER_OFF);
+        break;
+    case MANAGER_KEXEC:
+        (void) reboot(static_cast<int>(LINUX_REBOOT_CMD_KEXEC));
+        log_warning_errno(errno, "Failed to start the loaded kernel, rebooting: %m");
+        [[fallthrough]];
+    default:
+        (void) reboot_with_parameter(REBOOT_LOUD | REBOOT_PLAIN_FALLBACK);
+    }
+    give_up(errno, "The machine didn't end");
+}

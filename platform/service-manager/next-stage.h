@@ -1,0 +1,17 @@
+#pragma once
+// What comes after a manager: another manager that goes on with its units, a new root, or the machine's end.
+#include "core/manager/manager.h"
+
+struct Program {
+    const char *path; // of this program
+    char **arguments; // as it was started
+};
+
+// These take the manager, and don't come back.
+[[noreturn]] void hand_over_to_new_manager(OwnedManager m, const Program &program);
+[[noreturn]] void switch_to_new_root(OwnedManager m, const Program &program);
+[[noreturn]] void start_user_space_again(OwnedManager m, const Program &program);
+[[noreturn]] void end_machine(OwnedManager m);
+
+// The state that an old manager left in a descriptor, and all that it names.
+int take_over_state(int fd, FILE **ret_state, FDSet **ret_fds);

@@ -1,0 +1,6 @@
+#pragma once
+// How the kernel treats the process: scheduling, limits, and what happens when memory is short.
+#include "platform/service-manager/started-command.h"
+
+void set_process_attributes(const StartedCommand &c);
+void set_resource_limits(const StartedCommand &c); // they may stand in the way of everything before

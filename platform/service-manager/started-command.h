@@ -1,0 +1,68 @@
+#pragma once
+// The command that this process is about to become: all that the manager wrote about it, and what the steps
+// on the way to it found out.
+#include "basic/io/descriptor.h"
+#include "basic/users/user-identity.h"
+#include "core/control-groups/cgroup-settings.h"
+#include "core/execution/dynamic-users.h"
+#include "core/execution/execution-records.h"
+#include "core/execution/shared-runtime.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-id128/identifier.h"
+#include "shared/process/exit-codes.h"
+
+#include <unistd.h>
+
+struct StartedCommand {
+    ExecContext context;
+    ExecCommand line = {};
+    ExecParameters params = {};
+    CGroupContext groups;
+    ExecSharedRuntime shared = {.netns_storage_socket = {-EBADF, -EBADF},
+                                .ipcns_storage_socket = {-EBADF, -EBADF}};
+    DynamicCreds dynamic = {};
+    ExecRuntime runtime = {.shared = &shared,
+                           .dynamic_creds = &dynamic,
+                           .ephemeral_copy = nullptr,
+                           .ephemeral_storage_socket = {-EBADF, -EBADF}};
+
+    // Who it runs as. Invalid numbers: the same as the manager.
+    uid_t uid = UID_INVALID;
+    gid_t gid = GID_INVALID;
+    char *user_name = nullptr, *home = nullptr, *shell = nullptr;
+    gid_t *groups_of_user = nullptr;
+    size_t n_groups_of_user = 0;
+
+    char **environment = nullptr;
+
+    // "+" before a command line takes it out of the sandbox, "!" lets it keep the manager's user.
+    bool is_sandboxed() const {
+        return params.flags & EXEC_APPLY_SANDBOXING && !(line.flags & EXEC_COMMAND_FULLY_PRIVILEGED);
+    }
+    bool changes_user() const { return is_sandboxed() && !(line.flags & EXEC_COMMAND_NO_SETUID); }
+    bool has_own_root() const {
+        return params.flags & EXEC_APPLY_CHROOT && !(line.flags & EXEC_COMMAND_FULLY_PRIVILEGED) &&
+               (context.root_directory || context.root_image);
+    }
+};
+
+// System calls tell their errors beside the result.
+inline int checked(long result) { return result < 0 ? -errno : static_cast<int>(result); }
+
+// A step without which the command must not run: when it fails, the process ends with the status of this
+// name, by which the manager and people know the step.
+#define NEED(status, step, ...)                                                                              \
+    ({                                                                                                       \
+        const int step_result = (step);                                                                      \
+        if (step_result < 0) {                                                                               \
+            log_error_errno(step_result, __VA_ARGS__);                                                       \
+            _exit(exit_status_from_string(status));                                                          \
+        }                                                                                                    \
+        step_result;                                                                                         \
+    })
+#define NEED_MEMORY(object)                                                                                  \
+    ({                                                                                                       \
+        auto made = (object);                                                                                \
+        NEED("MEMORY", made ? 0 : -ENOMEM, "Out of memory.");                                                \
+        static_cast<decltype(made) &&>(made);                                                                \
+    })

@@ -1,0 +1,110 @@
+#include "tests/platform/service-manager/small-machine.h"
+
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::Not;
+
+// What a service finds out that runs the commands with the settings.
+static void expect_to_see(const std::string &settings, const std::string &commands,
+                          const testing::Matcher<const std::string &> &matcher) {
+    in_small_machine([&](SmallMachine &machine) {
+        machine.folder.folder("root");
+        machine.folder.file("look", commands + "\n");
+        machine.unit("a.service",
+                     "[Service]\nType=oneshot\nStandardOutput=file:/srv/seen\nStandardError=inherit\n"
+                     "ExecStart=/bin/sh /srv/look\n"
+                     "ExecStopPost=+/bin/sh -c 'echo $$SERVICE_RESULT > /srv/end'\n" +
+                         settings);
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.writes("end", "\n"));
+        EXPECT_THAT(machine.text("seen"), matcher) << settings;
+    });
+}
+
+TEST(CommandSandbox, UsersFilesAndRights) {
+    expect_to_see("User=daemon\nCapabilityBoundingSet=CAP_KILL "
+                  "CAP_CHOWN\nAmbientCapabilities=CAP_KILL\nNoNewPrivileges=yes\n"
+                  "PrivateTmp=yes\nProtectSystem=strict\nProtectHome=yes\nStateDirectory=app\n"
+                  "SystemCallFilter=~uname\nSystemCallErrorNumber=EPERM\n",
+                  "id; grep -E '^(Cap(Eff|Bnd|Amb)|NoNewPrivs)' /proc/self/status\n"
+                  "ls -A /tmp; touch /tmp/mine && echo own tmp; touch /usr/mine /srv/mine; ls /root; uname\n"
+                  "echo $STATE_DIRECTORY; touch $STATE_DIRECTORY/kept && stat -c %U $STATE_DIRECTORY",
+                  AllOf(HasSubstr("uid=1(daemon) gid=1(daemon) groups=1(daemon)\n"),
+                        HasSubstr("CapEff:\t0000000000000020\n"), HasSubstr("CapBnd:\t0000000000000021\n"),
+                        HasSubstr("CapAmb:\t0000000000000020\n"), HasSubstr("NoNewPrivs:\t1\nown tmp\n"),
+                        HasSubstr("'/usr/mine': Read-only file system"),
+                        HasSubstr("'/srv/mine': Read-only file system"),
+                        HasSubstr("'/root': Permission denied"), HasSubstr("uname: cannot get system name"),
+                        HasSubstr("/var/lib/app\ndaemon\n")));
+}
+
+TEST(CommandSandbox, EnvironmentAndAttributes) {
+    expect_to_see(
+        "User=daemon\nLimitNOFILE=123:456\nUMask=0027\nNice=5\nOOMScoreAdjust=77\nCPUSchedulingPolicy=batch\n"
+        "Environment=COLOUR=blue \"TWO=a b\"\nUnsetEnvironment=LANG\nWorkingDirectory=/usr/share\n",
+        "ulimit -Sn; ulimit -Hn; umask; nice; cat /proc/self/oom_score_adj; pwd; echo "
+        "$COLOUR-$TWO-$HOME-$LANG-\n"
+        "cut -d' ' -f41 /proc/self/stat; test $CORVANE_EXEC_PID = $$ && echo mine; echo ${#INVOCATION_ID}",
+        "123\n456\n0027\n5\n77\n/usr/share\nblue-a b-/usr/sbin--\n3\nmine\n32\n");
+}
+
+TEST(CommandSandbox, AWorldOfItsOwn) {
+    expect_to_see(
+        "DynamicUser=yes\nPrivateDevices=yes\nPrivateNetwork=yes\nPrivateUsers=yes\nPrivateIPC="
+        "yes\nProtectProc=invisible\n"
+        "ProtectKernelTunables=yes\nProtectKernelModules=yes\nProtectKernelLogs=yes\nProtectControlGroups="
+        "yes\n"
+        "ProtectClock=yes\nProtectHostname=yes\nRestrictNamespaces=yes\nRestrictRealtime="
+        "yes\nRestrictSUIDSGID=yes\n"
+        "RestrictAddressFamilies=AF_UNIX\nMemoryDenyWriteExecute=yes\nLockPersonality=yes\n"
+        "SystemCallArchitectures=native\nSystemCallFilter=@system-service\n"
+        "StateDirectory=app\nSetCredential=word:secret\n",
+        "echo $USER; echo $(cat $CREDENTIALS_DIRECTORY/word); touch $STATE_DIRECTORY/kept && echo kept\n"
+        "echo $(wc -l < /proc/self/uid_map) users; echo $(grep -c : /proc/net/dev) links; ls -d /dev/kmsg "
+        "/dev/vda\n"
+        "echo 1 > /proc/sys/kernel/panic; touch /tmp/a; chmod u+s /tmp/a; unshare --net true; ls /proc/1",
+        AllOf(HasSubstr("a\nsecret\nkept\n2 users\n1 links\n"), HasSubstr("'/dev/kmsg': No such file"),
+              HasSubstr("'/dev/vda': No such file"), HasSubstr("panic: Read-only file system"),
+              HasSubstr("chmod: changing permissions of '/tmp/a': Operation not permitted"),
+              HasSubstr("unshare failed: Operation not permitted"), HasSubstr("'/proc/1': No such file")));
+}
+
+TEST(CommandSandbox, AnotherRoot) {
+    expect_to_see("RootDirectory=/srv/root\nMountAPIVFS=yes\nBindReadOnlyPaths=/usr /lib /lib64 /bin /srv\n"
+                  "TemporaryFileSystem=/scratch:size=1m\n",
+                  "echo $(ls /); touch /usr/mine; touch /scratch/a && echo wrote",
+                  AllOf(HasSubstr("scratch"), Not(HasSubstr("home")), HasSubstr("'/usr/mine': Read-only"),
+                        HasSubstr("wrote\n")));
+}
+
+// Whoever reads the status must learn which step it was.
+TEST(CommandSandbox, FailuresHaveTheirStatus) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::pair<std::string, std::string> cases[] = {
+            {"WorkingDirectory=/nowhere", "200/CHDIR"},
+            {"User=nobody-knows", "217/USER"},
+            {"Group=nobody-knows", "216/GROUP"},
+            {"StandardInput=file:/nowhere", "208/STDIN"},
+            {"StandardOutput=file:/nowhere/a", "209/STDOUT"},
+            {"BindPaths=/nowhere", "226/NAMESPACE"},
+            {"LoadCredential=a:/nowhere", "243/CREDENTIALS"},
+            {"SupplementaryGroups=nobody-knows", "216/GROUP"},
+            {"NetworkNamespacePath=/nowhere", "225/NETWORK"},
+            {"ExecStart=/bin/true\nExecStart=/nowhere", "203/EXEC"},
+        };
+        std::string all;
+        for (size_t i = 0; i < std::size(cases); i++) {
+            const std::string name = "case" + std::to_string(i) + ".service";
+            machine.unit(name, "[Service]\nType=oneshot\nExecStart=/bin/true\n" + cases[i].first + "\n");
+            all += " " + name;
+        }
+        machine.boot(all);
+        for (size_t i = 0; i < std::size(cases); i++)
+            EXPECT_TRUE(machine.logs("case" + std::to_string(i) +
+                                     ".service: Main process exited, code=exited, status=" + cases[i].second))
+                << cases[i].first;
+    });
+}

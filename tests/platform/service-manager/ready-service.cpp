@@ -1,0 +1,14 @@
+// A service that tells the manager when it is ready, and then waits: ready-service [SECONDS BEFORE]
+#include "libcorvane/cv-daemon/readiness-message.h"
+
+#include <stdlib.h>
+#include <unistd.h>
+
+int main(int argc, char *argv[]) {
+    if (argc > 1)
+        usleep(static_cast<useconds_t>(atof(argv[1]) * 1e6));
+    if (cv_notify(0, "READY=1\nSTATUS=Waiting") <= 0)
+        return EXIT_FAILURE;
+    for (;;)
+        pause();
+}

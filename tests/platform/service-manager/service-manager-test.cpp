@@ -1,0 +1,116 @@
+#include "tests/platform/service-manager/small-machine.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+using testing::HasSubstr;
+
+static std::string shell(const std::string &commands) { return "ExecStart=/bin/sh -c '" + commands + "'\n"; }
+
+TEST(ServiceManager, StartsUnitsInOrder) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("first.service",
+                     "[Service]\nType=oneshot\n" + shell("sleep 0.3; echo first >> /srv/order"));
+        machine.unit("ready.service", "[Unit]\nRequires=first.service\nAfter=first.service\n"
+                                      "[Service]\nType=notify\nExecStart=" READY_SERVICE " 0.3\n"
+                                      "ExecStartPost=/bin/sh -c 'echo ready >> /srv/order'\n");
+        machine.unit("last.service", "[Unit]\nRequires=ready.service\nAfter=ready.service\n[Service]\n" +
+                                         shell("echo last >> /srv/order; exec sleep 100"));
+        machine.unit("broken.service", "[Service]\nType=exec\nExecStart=/nowhere/program\n");
+        machine.unit("dependent.service",
+                     "[Unit]\nRequires=broken.service\nAfter=broken.service\n[Service]\n" +
+                         shell("echo no >> /srv/order"));
+        machine.boot("last.service broken.service dependent.service");
+        EXPECT_TRUE(machine.writes("order", "last"));
+        EXPECT_EQ(machine.text("order"), "first\nready\nlast\n");
+        EXPECT_TRUE(machine.logs("broken.service: Main process exited, code=exited, status=203/EXEC"));
+    });
+}
+
+TEST(ServiceManager, StartsServicesForSocketsAndTimers) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("echo.socket", "[Socket]\nListenStream=/srv/echo\nAccept=yes\n");
+        machine.unit("echo@.service", "[Service]\nStandardInput=socket\nExecStart=/bin/cat\n");
+        machine.unit("passed.socket", "[Socket]\nListenStream=/srv/passed\nFileDescriptorName=door\n");
+        machine.unit("passed.service", "[Service]\n" + shell("echo $$LISTEN_FDS $$LISTEN_FDNAMES $$(readlink "
+                                                             "/proc/self/fd/3) > /srv/got; exec sleep 100"));
+        machine.unit("tick.timer", "[Timer]\nOnActiveSec=200ms\nAccuracySec=1ms\n");
+        machine.unit("tick.service", "[Service]\nType=oneshot\n" + shell("echo tick > /srv/tick"));
+        machine.boot("echo.socket passed.socket tick.timer");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        EXPECT_TRUE(machine.writes("tick", "tick"));
+
+        const auto call = [&](const char *name) {
+            const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+            sockaddr_un address = {AF_UNIX, {}};
+            strcpy(address.sun_path, machine.folder.path(name).c_str());
+            EXPECT_EQ(connect(fd, reinterpret_cast<sockaddr *>(&address), sizeof address), 0)
+                << strerror(errno);
+            return fd;
+        };
+        const int echo = call("echo");
+        char answer[8] = {};
+        EXPECT_EQ(write(echo, "hello", 5), 5);
+        EXPECT_EQ(read(echo, answer, sizeof answer), 5);
+        EXPECT_STREQ(answer, "hello");
+        close(echo);
+        close(call("passed"));
+        EXPECT_TRUE(machine.writes("got", "1 door socket:["));
+    });
+}
+
+TEST(ServiceManager, RestartsWhatFails) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("again.service", "[Service]\nRestart=on-failure\nRestartSec=50ms\n" +
+                                          shell("echo run >> /srv/runs; test $$(wc -l < /srv/runs) = 3"));
+        machine.boot("again.service");
+        EXPECT_TRUE(machine.writes("runs", "run\nrun\nrun\n"));
+        usleep(300000);
+        EXPECT_EQ(machine.text("runs"), "run\nrun\nrun\n");
+    });
+}
+
+TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("stays.service", "[Service]\nType=notify\nExecStart=" READY_SERVICE "\nRestart=always\n"
+                                      "ExecStopPost=/bin/sh -c 'echo stopped >> /srv/ends'\n");
+        machine.unit("door.socket", "[Socket]\nListenStream=/srv/door\n");
+        machine.unit("door.service", "[Service]\n" + shell("echo opened > /srv/opened; exec sleep 100"));
+        machine.boot("stays.service door.socket");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.unit("stays.service",
+                     "[Unit]\nDescription=Renamed\n[Service]\nType=notify\nExecStart=" READY_SERVICE "\n"
+                     "ExecStopPost=/bin/sh -c 'echo stopped >> /srv/ends'\n");
+        machine.send(SIGHUP);
+        EXPECT_TRUE(machine.logs("Reloading."));
+        machine.send(SIGTERM);
+        EXPECT_TRUE(machine.logs("stays.service: Changed dead -> running"));
+        EXPECT_EQ(machine.text("ends"), "");
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
+        EXPECT_EQ(machine.text("ends"), "stopped\n");
+    });
+}
+
+TEST(ServiceManager, StopsInReverseOrder) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string stop = "ExecStop=/bin/sh -c 'sleep 0.2; echo %p >> /srv/stops'\n";
+        machine.unit("lower.service", "[Service]\nExecStart=/bin/sleep 100\n" + stop);
+        machine.unit(
+            "upper.service",
+            "[Unit]\nRequires=lower.service\nAfter=lower.service\n[Service]\nExecStart=/bin/sleep 100\n" +
+                stop);
+        machine.unit("deaf.service",
+                     "[Service]\nTimeoutStopSec=300ms\n" +
+                         shell("trap \"\" TERM; echo up > /srv/deaf; while :; do sleep 1; done"));
+        machine.boot("upper.service deaf.service");
+        EXPECT_TRUE(machine.writes("deaf", "up"));
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
+        EXPECT_EQ(machine.text("stops"), "upper\nlower\n");
+    });
+}

@@ -1,0 +1,37 @@
+#pragma once
+// The real service manager as process 1 of namespaces of its own, with unit files of the test's own:
+//     in_small_machine([](SmallMachine &machine) {
+//         machine.unit("a.service", "[Service]\nExecStart=/bin/sh -c 'echo hello > /srv/a'\n");
+//         machine.boot("a.service");
+//         EXPECT_TRUE(machine.writes("a", "hello"));
+// Services find the machine's folder at /srv.
+#include "tests/support/scratch-folder.h"
+
+#include <functional>
+#include <string>
+#include <sys/types.h>
+
+class SmallMachine {
+public:
+    SmallMachine();
+    ~SmallMachine(); // pulls the plug
+
+    void unit(const std::string &name, const std::string &text);
+    // Starts the manager, whose default target pulls in these units.
+    void boot(const std::string &units);
+
+    // Whether a file holds the text at last, or exactly that, within some seconds.
+    bool writes(const std::string &file, const std::string &text);
+    std::string text(const std::string &file) const { return text_of_file(folder.path(file)); }
+    bool logs(const std::string &text) { return writes("log", text); }
+    void send(int signal);
+    // How process 1 ended: the signal, or the exit status below 0. "Power off" is SIGINT, "reboot" SIGHUP.
+    int end();
+
+    const ScratchFolder folder;
+
+private:
+    pid_t manager_ = 0;
+};
+
+void in_small_machine(const std::function<void(SmallMachine &)> &body);
