@@ -2,8 +2,10 @@
 // Files of KEY=value lines that a shell can read, too: os-release, locale.conf, environment files of units.
 #include "fundamental/api.h"
 
+#include <errno.h>
 #include <stdarg.h>
 #include <stdio.h>
+#include <string.h>
 
 CV_API_BEGIN
 // Pairs of a key and a char **, ended by NULL. Each assignment of a key replaces that text, NULL for an empty
@@ -27,6 +29,15 @@ CV_API_END
 // parse_env_file(nullptr, "/etc/os-release", "ID", InOut(id), "NAME", InOut(name))
 template <typename... Pairs> int parse_env_file(FILE *f, const char *fname, Pairs... pairs) {
     return parse_env_file_sentinel(f, fname, pairs..., nullptr);
+}
+// The same from a text; the name is for messages only.
+template <typename... Pairs> int parse_env_text(const char *text, const char *name, Pairs... pairs) {
+    FILE *f = fmemopen(const_cast<char *>(text), strlen(text), "r");
+    if (!f)
+        return -errno;
+    const int r = parse_env_file_sentinel(f, name, pairs..., nullptr);
+    fclose(f);
+    return r;
 }
 template <typename... Pairs> int parse_env_file_fd(int fd, const char *fname, Pairs... pairs) {
     return parse_env_file_fd_sentinel(fd, fname, pairs..., nullptr);

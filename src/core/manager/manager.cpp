@@ -23,7 +23,7 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-path/known-paths.h"
-#include "shared/machine/boot-times.h"
+#include "shared/boot-loader/boot-times.h"
 #include "shared/net/firewall-context.h"
 #include "shared/security/credential-names.h"
 #include "shared/security/labelled-files.h"

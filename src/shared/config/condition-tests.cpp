@@ -31,7 +31,7 @@
 #include "shared/config/comparisons.h"
 #include "shared/containers/bit-sets.h"
 #include "shared/images/block-devices.h"
-#include "shared/machine/boot-loader-variables.h"
+#include "shared/boot-loader/boot-loader-variables.h"
 #include "shared/machine/power-supply.h"
 #include "shared/security/credential-names.h"
 #include "shared/security/security-modules.h"

@@ -1,5 +1,5 @@
 #include "fundamental/memory-blocks.h"
-#include "shared/machine/firmware-boot-options.h"
+#include "shared/boot-loader/firmware-boot-options.h"
 #include "tests/support/firmware-folder.h"
 
 #include <errno.h>

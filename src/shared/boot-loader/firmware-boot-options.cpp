@@ -1,4 +1,4 @@
-#include "shared/machine/firmware-boot-options.h"
+#include "shared/boot-loader/firmware-boot-options.h"
 
 #include "basic/files/file-identity.h"
 #include "basic/io/streams.h"

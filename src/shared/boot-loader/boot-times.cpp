@@ -1,4 +1,4 @@
-#include "shared/machine/boot-times.h"
+#include "shared/boot-loader/boot-times.h"
 
 #include "basic/files/file-reading.h"
 #include "basic/files/line-reading.h"
@@ -7,7 +7,7 @@
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
-#include "shared/machine/boot-loader-variables.h"
+#include "shared/boot-loader/boot-loader-variables.h"
 
 #include <fcntl.h>
 #include <string.h>

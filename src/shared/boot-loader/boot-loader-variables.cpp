@@ -1,4 +1,4 @@
-#include "shared/machine/boot-loader-variables.h"
+#include "shared/boot-loader/boot-loader-variables.h"
 
 #include "basic/files/file-identity.h"
 #include "basic/log/log.h"

@@ -1,5 +1,5 @@
 #include "basic/text/string-vector.h"
-#include "shared/machine/boot-loader-variables.h"
+#include "shared/boot-loader/boot-loader-variables.h"
 #include "tests/support/firmware-folder.h"
 
 #include <errno.h>

@@ -1,4 +1,4 @@
-#include "shared/machine/boot-times.h"
+#include "shared/boot-loader/boot-times.h"
 #include "tests/support/firmware-folder.h"
 
 #include <errno.h>
