@@ -3,6 +3,7 @@
 #include "basic/containers/sip-words.h"
 #include "basic/containers/tile-pool.h"
 #include "basic/log/log.h"
+#include "basic/process/memory-checker.h"
 #include "basic/process/process-facts.h"
 #include "basic/process/process-identity.h"
 #include "basic/random/random-source.h"
@@ -17,12 +18,6 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/mman.h>
-
-#if __has_include(<valgrind/valgrind.h>)
-#include <valgrind/valgrind.h>
-#else
-#define RUNNING_ON_VALGRIND 0
-#endif
 
 // The mark of a bucket: one more than the distance of its entry in the upper half, some bits of the key's
 // hash, the tag, in the lower one. Most other keys are told apart without a look at them.

@@ -19,7 +19,7 @@ static const char *find(char c, const struct iovec &piece) {
 
 // "NAME=value" and a newline, or for a value with newlines the name, the size and the value.
 // Otherwise each of its lines would pass as a field of its own.
-bool JournalDatagram::add(const struct iovec *pieces, size_t count) {
+bool JournalFields::add(const struct iovec *pieces, size_t count) {
     const char *name = static_cast<const char *>(pieces[0].iov_base), *equals = find('=', pieces[0]);
     const size_t name_size = static_cast<size_t>(equals - name);
     if (!equals || find('\n', iovec_of(name, name_size)))
@@ -28,7 +28,7 @@ bool JournalDatagram::add(const struct iovec *pieces, size_t count) {
     bool sized = false;
     for (size_t i = 0; i < count; i++)
         sized = sized || find('\n', pieces[i]);
-    if (count_ + count + (sized ? PARTS_OF_SIZED_FIELD - 1 : 1) > PARTS_MAX)
+    if (count_ + count + (sized ? PARTS_OF_SIZED_FIELD - 1 : 1) > IOVW_MAX)
         return false;
 
     parts_[count_] = pieces[0];

@@ -21,8 +21,7 @@ const unsigned char _log_message_dummy = 0;
 static log_syntax_callback_t syntax_callback;
 static void *syntax_callback_userdata;
 
-// Takes the arguments of one format off the list.
-static void skip_arguments(const char *format, va_list arguments) {
+void skip_format_arguments(const char *format, va_list arguments) {
     int types[CONVERSIONS_MAX];
     const size_t count = parse_printf_format(format, CONVERSIONS_MAX, types);
     check(count <= CONVERSIONS_MAX);
@@ -71,7 +70,7 @@ int log_format_iovec(struct iovec *vectors, size_t length, size_t *count, bool n
         va_end(own);
         if (size < 0)
             return -EINVAL;
-        skip_arguments(format, arguments);
+        skip_format_arguments(format, arguments);
         vectors[(*count)++] = iovec_of(text, static_cast<size_t>(size));
         if (newline_separator)
             vectors[(*count)++] = iovec_of("\n");
@@ -178,7 +177,7 @@ int log_struct_internal(int level, int error, const char *file, int line, const 
             (void) dispatch(message, text);
             break;
         }
-        skip_arguments(format, arguments);
+        skip_format_arguments(format, arguments);
     }
     va_end(arguments);
     return log_result(error);

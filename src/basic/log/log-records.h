@@ -30,6 +30,9 @@ int log_syntax_invalid_utf8_internal(const char *unit, int level, const char *co
 void set_log_syntax_callback(log_syntax_callback_t callback, void *userdata);
 CV_API_END
 
+// Takes what one format consumes off a list of arguments: 128 conversions at most.
+void skip_format_arguments(const char *format, va_list arguments);
+
 // log_struct_errno(LOG_ERR, r, "UNIT=%s", name, LOG_MESSAGE("Failed to start %s: %m", name));
 #define log_struct_errno(level, error, ...)                                                                  \
     ({                                                                                                       \

@@ -5,6 +5,7 @@
 #include "basic/log/log-records.h"
 #include "basic/log/log.h"
 #include "basic/process/descriptor-sweep.h"
+#include "basic/process/memory-checker.h"
 #include "basic/process/process-facts.h"
 #include "basic/process/process-identity.h"
 #include "basic/process/signal-names.h"
@@ -23,12 +24,6 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-#if __has_include(<valgrind/valgrind.h>)
-#include <valgrind/valgrind.h>
-#else
-#define RUNNING_ON_VALGRIND 0
-#endif
 
 constexpr ForkFlags DEATH_SIGNALS = FORK_DEATHSIG_SIGTERM | FORK_DEATHSIG_SIGINT | FORK_DEATHSIG_SIGKILL;
 constexpr ForkFlags NEW_NAMESPACES = FORK_NEW_MOUNTNS | FORK_NEW_USERNS;
