@@ -15,7 +15,13 @@
 #include "shared/security/credential-names.h"
 #include "shared/security/host-secret.h"
 #include "shared/security/openssl-objects.h"
+#include "shared/security/tpm2-context.h"
 #include "shared/security/tpm2-names.h"
+#include "shared/security/tpm2-pcr-reading.h"
+#include "shared/security/tpm2-pcr-selections.h"
+#include "shared/security/tpm2-policy-digests.h"
+#include "shared/security/tpm2-public-keys.h"
+#include "shared/security/tpm2-sealing.h"
 #include "shared/security/tpm2-support.h"
 
 #include <bit>

@@ -1,10 +1,10 @@
 #include "shared/security/tpm2-support.h"
 
 #include "basic/files/directory-entries.h"
-#include "basic/libraries/optional-library.h"
 #include "basic/log/log.h"
 #include "basic/system/firmware-variables.h"
 #include "basic/system/virtualization.h"
+#include "shared/security/tpm2-libraries.h"
 
 #include <fcntl.h>
 
@@ -20,14 +20,7 @@ static Tpm2Support support_of_kernel(void) {
     return TPM2_SUPPORT_NONE;
 }
 
-static bool libraries_load(void) {
-    static void *system_api, *response_codes, *marshalling;
-    return dlopen_many_sym_or_warn_sentinel(&system_api, "libtss2-esys.so.0", LOG_DEBUG, nullptr) >= 0 &&
-           dlopen_many_sym_or_warn_sentinel(&response_codes, "libtss2-rc.so.0", LOG_DEBUG, nullptr) >= 0 &&
-           dlopen_many_sym_or_warn_sentinel(&marshalling, "libtss2-mu.so.0", LOG_DEBUG, nullptr) >= 0;
-}
-
 Tpm2Support tpm2_support(void) {
     return support_of_kernel() | TPM2_SUPPORT_SYSTEM | flag_if(efi_has_tpm2(), TPM2_SUPPORT_FIRMWARE) |
-           flag_if(libraries_load(), TPM2_SUPPORT_LIBRARIES);
+           flag_if(dlopen_tpm2() >= 0, TPM2_SUPPORT_LIBRARIES);
 }
