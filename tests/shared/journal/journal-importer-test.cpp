@@ -87,6 +87,7 @@ TEST(JournalImporter, PushedByteByByte) {
 }
 
 TEST(JournalImporter, FaultsOfStrangers) {
+    log_set_max_level(LOG_INFO);
     const std::string too_large("X\n\1\0\0\x30\0\0\0\0", 10);
     for (const auto &[text, result, message] :
          std::initializer_list<std::tuple<std::string, int, const char *>>{
