@@ -70,6 +70,7 @@ void run_with_chip(const std::function<void()> &body) {
         const ScratchFolder folder;
         const pid_t chip = start_chip(folder.path());
         ASSERT_GT(chip, 0);
+        setenv("TSS2_LOG", "all+none", 1);
         setenv("CORVANE_TPM2_DEVICE", "swtpm:host=127.0.0.1,port=2321", 1);
         body();
         (void) kill(chip, SIGKILL);

@@ -5,13 +5,16 @@
 #include "shared/security/encrypted-credentials.h"
 #include "shared/security/host-secret.h"
 #include "shared/security/tpm2-support.h"
+#include "tests/shared/security/register-signer.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/software-chip.h"
 
 #include <errno.h>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
+#include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -136,6 +139,53 @@ TEST(EncryptedCredentials, ChipWithoutLibraries) {
         EXPECT_EQ(open(std::string(reinterpret_cast<const char *>(key.bytes), 16) + std::string(200, '\0')),
                   -EOPNOTSUPP);
     }
+}
+
+TEST(EncryptedCredentials, SealedByTheChip) {
+    run_with_chip([] {
+        run_on_own_machine([] {
+            const ScratchFolder folder;
+            const RegisterSigner signer;
+            const std::string key_file = folder.file("key", signer.public_key());
+            std::optional<ChipConnection> chip(std::in_place);
+            chip->extend(7, "firmware");
+            chip->extend(11, "kernel");
+            const std::string signature = folder.file("signature", signer.sign(*chip, 11, 11));
+            const auto open_signed = [&](const std::string &blob) {
+                void *content = nullptr;
+                size_t size = 0;
+                const int r = decrypt_credential_and_warn("name", USEC_INFINITY, nullptr, signature.c_str(),
+                                                          blob.data(), blob.size(), &content, &size);
+                EXPECT_EQ(std::string(static_cast<char *>(content), size), r < 0 ? "" : "content");
+                free(content);
+                return r;
+            };
+            chip.reset(); // it talks to one at a time
+
+            std::vector<std::string> blobs;
+            for (const cv_id128_t key : {CREDENTIAL_KEY_TPM2, CREDENTIAL_KEY_HOST_TPM2,
+                                         CREDENTIAL_KEY_TPM2_PUBKEY, CREDENTIAL_KEY_HOST_TPM2_PUBKEY}) {
+                void *blob;
+                size_t size;
+                ASSERT_EQ(encrypt_credential_and_warn(key, "name", USEC_INFINITY, USEC_INFINITY, nullptr,
+                                                      1u << 7, key_file.c_str(), 1u << 11, "content", 7,
+                                                      &blob, &size),
+                          0);
+                blobs.emplace_back(static_cast<char *>(blob), size);
+                free(blob);
+                EXPECT_EQ(open_signed(blobs.back()), 0);
+            }
+            chip.emplace();
+            chip->extend(11, "another kernel");
+            chip.reset();
+            for (const bool has_key : {false, true})
+                EXPECT_EQ(open_signed(blobs[has_key ? 2 : 0]), has_key ? -ENXIO : 0);
+            chip.emplace();
+            chip->extend(7, "another firmware");
+            chip.reset();
+            EXPECT_EQ(open_signed(blobs[0]), -EPERM);
+        });
+    });
 }
 
 TEST(EncryptedCredentials, ReadingWithDecryption) {
