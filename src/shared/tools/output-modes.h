@@ -26,9 +26,19 @@ enum OutputMode : int {
     _OUTPUT_MODE_INVALID = -EINVAL,
 };
 
+// The first two mean the same to log entries and to trees of processes.
 enum OutputFlags : unsigned {
     OUTPUT_SHOW_ALL = 1u << 0,
-    OUTPUT_FULL_WIDTH = 1u << 1, // cut no lines
+    OUTPUT_NO_LIMITS = OUTPUT_SHOW_ALL, // whole values, whatever they hold
+    OUTPUT_FULL_WIDTH = 1u << 1,        // cut no lines
+    OUTPUT_WIDE = OUTPUT_FULL_WIDTH,
+    OUTPUT_COLORS = 1u << 2,
+    OUTPUT_CUTOFF_NOTICE = 1u << 3, // say when older entries are gone
+    OUTPUT_WITH_CATALOG = 1u << 4,
+    OUTPUT_LEADING_NEWLINE = 1u << 5, // before the first entry only
+    OUTPUT_IN_UTC = 1u << 6,
+    OUTPUT_HIDE_HOSTNAME = 1u << 7,
+    OUTPUT_FIRST_LINE_ONLY = 1u << 8,
     OUTPUT_KERNEL_THREADS = 1u << 9,
     OUTPUT_CGROUP_XATTRS = 1u << 10,
     OUTPUT_CGROUP_ID = 1u << 11,
