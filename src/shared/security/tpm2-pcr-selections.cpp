@@ -76,13 +76,13 @@ static TPMS_PCR_SELECTION *merged_bank(TPML_PCR_SELECTION *l, TPMI_ALG_HASH hash
     const auto first = std::ranges::find(banks, hash, &TPMS_PCR_SELECTION::hash);
     if (first == banks.end())
         return nullptr;
-    const auto rest = std::ranges::remove_if(first + 1, banks.end(), [&](const TPMS_PCR_SELECTION &other) {
+    const auto end = std::remove_if(first + 1, banks.end(), [&](const TPMS_PCR_SELECTION &other) {
         if (other.hash != hash)
             return false;
         tpm2_tpms_pcr_selection_add(&*first, &other);
         return true;
     });
-    l->count -= static_cast<uint32_t>(rest.size());
+    l->count -= static_cast<uint32_t>(banks.end() - end);
     return &*first;
 }
 

@@ -12,9 +12,6 @@
 #include "shared/json/json-read.h"
 #include "shared/json/json-value.h"
 #include "shared/security/tpm2-names.h"
-#include "shared/security/tpm2-pcr-selections.h"
-#include "shared/security/tpm2-policy-digests.h"
-#include "shared/security/tpm2-sessions.h"
 
 #include <fcntl.h>
 #include <initializer_list>

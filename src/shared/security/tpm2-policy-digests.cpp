@@ -11,7 +11,6 @@
 #include "shared/security/tpm2-digests.h"
 #include "shared/security/tpm2-libraries.h"
 #include "shared/security/tpm2-marshalling.h"
-#include "shared/security/tpm2-pcr-selections.h"
 #include "shared/security/tpm2-pcr-values.h"
 #include "shared/security/tpm2-pcrlock-policies.h"
 

@@ -5,7 +5,6 @@
 #include "fundamental/result.h"
 #include "shared/security/tpm2-keys.h"
 #include "shared/security/tpm2-marshalling.h"
-#include "shared/security/tpm2-policy-digests.h"
 
 static constexpr size_t DATA_SIZE_MAX = 255;
 

@@ -9,6 +9,7 @@
 #include "shared/security/tpm2-sealing.h"
 #include "shared/security/tpm2-sessions.h"
 #include "tests/shared/security/register-signer.h"
+#include "tests/support/captured-output.h"
 #include "tests/support/software-chip.h"
 
 #include <sys/stat.h>
@@ -98,8 +99,15 @@ TEST(Tpm2Sealing, Pin) {
     run_with_chip([] {
         const ChipConnection c;
         SealedSecret sealed{.chip = c, .pin = "right"};
-        sealed.seal(false);
-        EXPECT_EQ(sealed.open(), 0);
+        log_set_max_level(LOG_DEBUG);
+        const std::string log = errors_of([&] {
+            sealed.seal(false);
+            EXPECT_EQ(sealed.open(), 0);
+        });
+        log_set_max_level(LOG_INFO);
+        EXPECT_NE(log.find("Completed TPM2 key unsealing"), std::string::npos);
+        EXPECT_EQ(log.find("Failed to flush"), std::string::npos) << log;
+        EXPECT_EQ(log.find(OwnedString(hexmem(sealed.secret.data(), 32)).get()), std::string::npos);
         EXPECT_EQ(c.failed_authorizations(), 0u);
         // Each wrong PIN counts once, until the chip has had enough.
         EXPECT_EQ(sealed.open("wrong"), -ENOTRECOVERABLE);
