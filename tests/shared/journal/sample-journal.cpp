@@ -1,5 +1,7 @@
 #include "tests/shared/journal/sample-journal.h"
 
+#include "shared/journal/journal-access.h"
+
 #include <errno.h>
 #include <stdio.h>
 #include <string.h>
@@ -10,10 +12,13 @@ struct cv_journal {
     std::vector<std::string> matches;
     ssize_t at = -1;
     size_t field = 0;
+    bool blocked = false;
 
     const SampleEntry &entry() const { return entries[static_cast<size_t>(at)]; }
-    // Knows one kind of matches: the boot.
+    // Knows one kind of matches: the boot. Damaged entries aren't found by it.
     bool matches_entry() const {
+        if (!matches.empty() && entry().fields == std::vector<std::string>{DAMAGED})
+            return false;
         for (const std::string &match : matches)
             if (match.starts_with("_BOOT_ID=") && match.substr(9) != id128_text(entry().boot_id).text)
                 return false;
@@ -33,9 +38,20 @@ struct cv_journal {
     }
 };
 
-SampleJournal::SampleJournal(std::vector<SampleEntry> entries) : j_(new cv_journal{std::move(entries), {}}) {}
+static cv_journal *newest;
+
+SampleJournal::SampleJournal(std::vector<SampleEntry> entries)
+    : j_(newest = new cv_journal{std::move(entries), {}}) {}
 SampleJournal::~SampleJournal() { delete j_; }
+void SampleJournal::block_files() { j_->blocked = true; }
 const std::vector<std::string> &SampleJournal::matches() const { return j_->matches; }
+
+int cv_journal_open_namespace(cv_journal **ret, const char *, int) {
+    *ret = newest;
+    return 0;
+}
+void cv_journal_close(cv_journal *) {}
+bool journal_access_blocked(cv_journal *j) { return j->blocked; }
 
 int cv_journal_next(cv_journal *j) { return j->step(1); }
 int cv_journal_previous(cv_journal *j) { return j->step(-1); }
@@ -113,6 +129,14 @@ int cv_journal_get_monotonic_usec(cv_journal *j, uint64_t *ret, cv_id128_t *ret_
         *ret = j->entry().monotonic;
     if (ret_boot_id)
         *ret_boot_id = j->entry().boot_id;
+    return 0;
+}
+int cv_journal_get_cutoff_monotonic_usec(cv_journal *j, cv_id128_t boot_id, uint64_t *ret_from, uint64_t *) {
+    for (const SampleEntry &entry : j->entries)
+        if (cv_id128_equal(entry.boot_id, boot_id)) {
+            *ret_from = entry.monotonic;
+            return 1;
+        }
     return 0;
 }
 int cv_journal_get_seqnum(cv_journal *j, uint64_t *ret, cv_id128_t *ret_seqnum_id) {

@@ -20,7 +20,9 @@ public:
     ~SampleJournal();
     SampleJournal(const SampleJournal &) = delete;
 
-    cv_journal *reader() const { return j_; }        // stands before the first entry
+    // Stands before the first entry. Whoever opens the journal gets the same one.
+    cv_journal *reader() const { return j_; }
+    void block_files();                              // as if some weren't allowed to be read
     const std::vector<std::string> &matches() const; // in order, with "OR" and "AND" between them
 
 private:
