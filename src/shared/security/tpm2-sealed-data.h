@@ -10,7 +10,7 @@ CV_API_BEGIN
 int tpm2_seal_data(Tpm2Context *c, const struct iovec *data, const Tpm2Handle *primary_handle,
                    const Tpm2Handle *encryption_session, const TPM2B_DIGEST *policy, struct iovec *ret_public,
                    struct iovec *ret_private);
-// -ESTALE: a register (PCR) changed on the way. The caller erases the data.
+// -ESTALE: a register (PCR) changed on the way; new sessions may succeed. The caller erases the data.
 int tpm2_unseal_data(Tpm2Context *c, const struct iovec *public_blob, const struct iovec *private_blob,
                      const Tpm2Handle *primary_handle, const Tpm2Handle *policy_session,
                      const Tpm2Handle *encryption_session, struct iovec *ret_data);

@@ -221,13 +221,14 @@ static int read_signing_key(const void *pem, size_t pem_size, SigningKey &ret) {
     return r < 0 ? log_debug_errno(r, "Could not get key fingerprint: %m") : 0;
 }
 
-// 1: here is the secret, 0: a register changed on the way, which makes the session void.
+// 1: here is the secret, 0: a register changed on the way. Both sessions are void then: the library takes the
+// encryption off one whose command has failed.
 static int attempt_unsealing(Tpm2Context *c, const Tpm2Handle *parent, const Tpm2Handle *sealed,
-                             const Tpm2Handle *encryption, const Protection &protection,
-                             const void *known_policy_hash, size_t known_policy_hash_size,
-                             SecretFromChip &ret) {
-    OwnedTpm2Handle session;
-    TRY(tpm2_make_policy_session(c, parent, encryption, Out(session)));
+                             const Protection &protection, const void *known_policy_hash,
+                             size_t known_policy_hash_size, SecretFromChip &ret) {
+    OwnedTpm2Handle encryption, session;
+    TRY(tpm2_make_encryption_session(c, parent, sealed, Out(encryption)));
+    TRY(tpm2_make_policy_session(c, parent, encryption.get(), Out(session)));
     FromChip<TPM2B_DIGEST> digest;
     TRY(build_sealing_policy(c, session.get(), protection, digest));
     // Asked here, so that the chip doesn't count a failure.
@@ -257,21 +258,20 @@ int tpm2_unseal(Tpm2Context *c, uint32_t hash_pcr_mask, uint16_t pcr_bank, const
     const usec_t start = now(CLOCK_MONOTONIC);
     if (pcr_bank == UINT16_MAX)
         TRY(tpm2_get_best_pcr_bank(c, hash_pcr_mask | pubkey_pcr_mask, &pcr_bank));
-    OwnedTpm2Handle parent, sealed, encryption;
+    OwnedTpm2Handle parent, sealed;
     TRY(open_parent(c, primary_alg, srk_buf, srk_buf_size, parent));
     TRY(load_sealed(c, parent.get(), blob, blob_size, sealed));
     SigningKey signing_key;
     if (pubkey)
         TRY(read_signing_key(pubkey, pubkey_size, signing_key));
     TRY(tpm2_set_auth(c, sealed.get(), pin));
-    TRY(tpm2_make_encryption_session(c, parent.get(), sealed.get(), Out(encryption)));
 
     const Protection protection = {pcr_bank,  hash_pcr_mask, pubkey_pcr_mask, signing_key,
                                    signature, pin,           pcrlock_policy};
     SecretFromChip secret;
     for (unsigned restarts = RESTARTS_MAX;; restarts--) {
-        if (TRY(attempt_unsealing(c, parent.get(), sealed.get(), encryption.get(), protection,
-                                  known_policy_hash, known_policy_hash_size, secret)) > 0)
+        if (TRY(attempt_unsealing(c, parent.get(), sealed.get(), protection, known_policy_hash,
+                                  known_policy_hash_size, secret)) > 0)
             break;
         if (restarts == 0)
             return log_tpm2_failure(TPM2_RC_PCR_CHANGED, "Failed to unseal HMAC key in TPM");

@@ -13,6 +13,7 @@
 #include "tests/support/software-chip.h"
 
 #include <sys/stat.h>
+#include <tss2/tss2_tcti.h>
 #include <unistd.h>
 
 namespace {
@@ -140,6 +141,49 @@ TEST(Tpm2Sealing, SignedRegisters) {
         EXPECT_EQ(sealed.open(), 0);
         sign(12);
         EXPECT_EQ(sealed.open(), -ENXIO);
+    });
+}
+
+// Puts itself before the way to the chip: while it has something left, a register that the secret isn't bound
+// to is extended right before each attempt to open it.
+struct Meddler {
+    explicit Meddler(const ChipConnection &c) {
+        TSS2_TCTI_CONTEXT_COMMON_V1 *way =
+            static_cast<TSS2_TCTI_CONTEXT_COMMON_V1 *>(c.context->tcti_context);
+        transmit = way->transmit;
+        way->transmit = [](TSS2_TCTI_CONTEXT *tcti, size_t size, const uint8_t *command) {
+            constexpr uint8_t unseal[] = {0, 0, 1, 0x5e};
+            if (memcmp(command + 6, unseal, sizeof unseal) == 0 && left > 0) {
+                left--;
+                // The command and the register, an empty password, and one digest of zeros in the SHA-256
+                // bank.
+                const uint8_t extend[65] = {0x80, 2,    0, 0, 0, 65, 0, 0, 1, 0x82, 0, 0, 0, 12, 0, 0,   0,
+                                            9,    0x40, 0, 0, 9, 0,  0, 0, 0, 0,    0, 0, 0, 1,  0, 0x0b};
+                uint8_t answer[4096];
+                size_t answer_size = sizeof answer;
+                EXPECT_EQ(transmit(tcti, sizeof extend, extend), TSS2_RC_SUCCESS);
+                EXPECT_EQ(Tss2_Tcti_Receive(tcti, &answer_size, answer, TSS2_TCTI_TIMEOUT_BLOCK),
+                          TSS2_RC_SUCCESS);
+                EXPECT_TRUE(memeqbyte(0, answer + 6, 4)) << "refused";
+            }
+            return transmit(tcti, size, command);
+        };
+    }
+    static inline TSS2_TCTI_TRANSMIT_FCN transmit;
+    static inline int left;
+};
+
+TEST(Tpm2Sealing, RegistersThatChangeMeanwhile) {
+    run_with_chip([] {
+        const ChipConnection c;
+        SealedSecret sealed{.chip = c, .hash_mask = 1u << 7};
+        sealed.seal();
+        const Meddler meddler(c);
+        for (const auto &[changes, expected] : {std::pair{1, 0}, {30, 0}, {31, -ENOTRECOVERABLE}}) {
+            Meddler::left = changes;
+            EXPECT_EQ(sealed.open(), expected) << changes;
+            EXPECT_EQ(Meddler::left, 0);
+        }
     });
 }
 
