@@ -154,7 +154,8 @@ static int read_swap_entries(SwapEntries *ret) {
     const OwnedStream f(fopen("/proc/swaps", "re"));
     if (!f)
         return log_debug_errno(errno, "Failed to open /proc/swaps: %m");
-    (void) fscanf(f.get(), "%*s %*s %*s %*s %*s\n");
+    if (fscanf(f.get(), "%*s %*s %*s %*s %*s\n") == EOF) // the headings
+        return 0;
     for (unsigned line = 1;; line++) {
         OwnedString path, type, name;
         SwapEntry entry = {};
