@@ -18,3 +18,17 @@ int make_lock_file_at(int dir_fd, const char *path, int operation, LockFile *ret
 int make_lock_file_for(const char *path, int operation, LockFile *ret);
 void release_lock_file(LockFile *lock);
 CV_API_END
+
+// A lock that is given back on every way out. It passes as a plain one.
+struct OwnedLockFile : LockFile {
+    OwnedLockFile() = default;
+    OwnedLockFile(const OwnedLockFile &) = delete;
+    ~OwnedLockFile() { release_lock_file(this); }
+
+    // Hands the lock over: the caller gives it back from now on.
+    [[nodiscard]] LockFile release() {
+        const LockFile lock = *this;
+        static_cast<LockFile &>(*this) = {};
+        return lock;
+    }
+};

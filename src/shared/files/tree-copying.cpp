@@ -1,5 +1,6 @@
 // Copies directories with everything below them.
 #include "basic/files/directory-entries.h"
+#include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
 #include "basic/files/link-targets.h"
@@ -218,6 +219,7 @@ struct TreeCopy {
     copy_progress_path_t progress_path;
     copy_progress_bytes_t progress_bytes;
     void *userdata;
+    mutable struct stat copied_top = {}; // known once it is made; it may lie within the source
 
     int copy(int df, const char *from, const struct stat *st, int dt, const char *to, unsigned depth,
              const char *shown, HardlinkContext *hardlinks) const;
@@ -266,6 +268,8 @@ int TreeCopy::copy_entry(DIR *source, const dirent *entry, int target, unsigned 
     struct stat st;
     if (fstatat(dirfd(source), name, &st, AT_SYMLINK_NOFOLLOW) < 0)
         return -errno;
+    if (stat_inode_same(&st, &copied_top) || (hardlinks && streq(name, hardlinks->subdir)))
+        return 0;
     OwnedString child;
     ret_stop = true;
     if (progress_path) {
@@ -340,6 +344,8 @@ int TreeCopy::copy_directory(int df, const char *from, const struct stat *st, in
         (flags & COPY_LABEL ? XOPEN_LABEL : XOpenFlags()) |
             (set_contains(subvolumes, st) ? XOPEN_SUBVOLUME : XOpenFlags()),
         st->st_mode & 07777, ret ? LOCK_TYPE_BSD : LOCK_TYPE_NONE, LOCK_EX)));
+    if (depth == COPY_DEPTH_MAX && fstat(target.get(), &copied_top) < 0)
+        return -errno;
 
     int result = 0;
     if (deny_type(st) == DENY_CONTENTS)

@@ -139,6 +139,15 @@ TEST_F(Copying, DeniedInodesAreLeftOut) {
     EXPECT_EQ(access(path("b/full").c_str(), F_OK), 0);
 }
 
+TEST_F(Copying, TreesAreNotCopiedIntoTheirOwnCopies) {
+    ASSERT_EQ(mkdir(path("a").c_str(), 0700), 0);
+    write_text("a/one", "text");
+    ASSERT_EQ(link(path("a/one").c_str(), path("a/two").c_str()), 0);
+    EXPECT_EQ(copy_tree("a", "a/copy", COPY_HARDLINKS), 0);
+    EXPECT_EQ(status_of("a/copy/one").st_nlink, 2u);
+    EXPECT_EQ(status_of("a/copy").st_nlink, 2u) << "a directory was copied into itself";
+}
+
 TEST_F(Copying, FilesAppearWholeOrNotAtAll) {
     write_text("a", "new");
     write_text("b", "old");
