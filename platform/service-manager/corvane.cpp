@@ -24,6 +24,7 @@
 #include "shared/containers/descriptor-set.h"
 
 #include <getopt.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -139,7 +140,15 @@ static int set_limits(Manager *m) {
     return rlimit_nofile_bump(-1);
 }
 
+static void stamp_start(Manager *m, const MachineStart &start) {
+    m->timestamps[MANAGER_TIMESTAMP_KERNEL] = {start.program.realtime - start.program.monotonic, 0};
+    m->timestamps[in_initrd() ? MANAGER_TIMESTAMP_INITRD : MANAGER_TIMESTAMP_USERSPACE] = start.program;
+    m->timestamps[MANAGER_TIMESTAMP_SECURITY_START] = start.security_start;
+    m->timestamps[MANAGER_TIMESTAMP_SECURITY_FINISH] = start.security_finish;
+}
+
 static void configure(Manager *m, const Options &o, const MachineStart &start) {
+    stamp_start(m, start);
     manager_set_show_status(m, o.show_status, "command line");
     manager_set_first_boot(m, start.first_boot);
     m->confirm_spawn = o.confirm_spawn.get();
@@ -148,8 +157,6 @@ static void configure(Manager *m, const Options &o, const MachineStart &start) {
         m->defaults.std_output = o.std_output;
     if (o.std_error >= 0)
         m->defaults.std_error = o.std_error;
-    m->timestamps[MANAGER_TIMESTAMP_SECURITY_START] = start.security_start;
-    m->timestamps[MANAGER_TIMESTAMP_SECURITY_FINISH] = start.security_finish;
     const int r = set_limits(m);
     if (r < 0)
         log_warning_errno(r, "Failed to raise the limit of open files, ignoring: %m");
@@ -180,6 +187,8 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
     r = manager_startup(m.get(), state.get(), fds.get(), nullptr);
     if (r < 0)
         return log_emergency_errno(r, "Failed to start up manager: %m");
+    while (o.switched_root && cv_event_run(m->event, 0) > 0)
+        ; // what ended with the old root has to be known before it can start again
     if ((!state || o.switched_root) && start_unit(m.get(), o.unit) < 0)
         TRY(start_unit(m.get(), "rescue.target"));
     *ret = m.release();
@@ -227,9 +236,12 @@ int main(int argc, char *argv[]) {
     (void) ignore_signals(SIGPIPE);
 
     MachineStart start;
+    dual_timestamp_now(&start.program);
     if (is_first && options.scope == RUNTIME_SCOPE_SYSTEM && options.state_fd < 0 &&
-        start_machine(options.machine_id, &start) < 0)
+        start_machine(options.machine_id, start) < 0)
         give_up();
+    if (is_first)
+        umask(0); // sockets have the modes that are asked for
     if (!is_first && make_reaper_process(true) < 0)
         log_warning_errno(errno, "Failed to make us a subreaper, ignoring: %m");
     const Program program = {readlink_malloc("/proc/self/exe", Out(path)) < 0 ? argv[0] : path.get(), argv};
@@ -241,9 +253,8 @@ int main(int argc, char *argv[]) {
     case MANAGER_REEXECUTE:
         hand_over_to_new_manager(static_cast<OwnedManager &&>(m), program);
     case MANAGER_SWITCH_ROOT:
-        switch_to_new_root(static_cast<OwnedManager &&>(m), program);
     case MANAGER_SOFT_REBOOT:
-        start_user_space_again(static_cast<OwnedManager &&>(m), program);
+        go_on_in_next_root(static_cast<OwnedManager &&>(m), program);
     case MANAGER_EXIT: {
         const int status = m->return_value;
         m.reset();

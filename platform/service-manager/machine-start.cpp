@@ -59,12 +59,11 @@ static void name_machine(cv_id128_t machine_id) {
     (void) machine_id_setup(nullptr, false, machine_id, nullptr);
 }
 
-int start_machine(cv_id128_t machine_id, MachineStart *ret) {
+int start_machine(cv_id128_t machine_id, MachineStart &start) {
     TRY(mount_setup_early());
     log_parse_environment(); // the kernel command line can be read only now
     (void) log_open();
     const bool is_container = detect_container() > 0;
-    MachineStart start;
     bool loaded_policy = false;
     dual_timestamp_now(&start.security_start);
     if (!is_container)
@@ -83,6 +82,5 @@ int start_machine(cv_id128_t machine_id, MachineStart *ret) {
     if (!is_container)
         lock_down_efi_variables();
     (void) import_credentials();
-    *ret = start;
     return 0;
 }

@@ -4,8 +4,8 @@
 
 struct MachineStart {
     bool first_boot = false;
-    dual_timestamp security_start = {}, security_finish = {};
+    dual_timestamp program = {}, security_start = {}, security_finish = {};
 };
 
 // Negative: the machine can't go on.
-int start_machine(cv_id128_t machine_id, MachineStart *ret);
+int start_machine(cv_id128_t machine_id, MachineStart &start);

@@ -95,6 +95,7 @@ static int execute(const char *path, char **old_arguments, const KeptState *stat
 }
 
 void hand_over_to_new_manager(OwnedManager m, const Program &program) {
+    log_info("Reexecuting.");
     KeptState state;
     MUST("Failed to write down the state of all units", keep_state(m.get(), false, state));
     m.reset();
@@ -120,35 +121,25 @@ static void end_all_processes() {
     (void) broadcast_signal(SIGKILL, true, false, PATIENCE);
 }
 
-void switch_to_new_root(OwnedManager m, const Program &program) {
-    const OwnedString root(m->switch_root_dir), init(m->switch_root_init);
+void go_on_in_next_root(OwnedManager m, const Program &program) {
+    const OwnedString chosen(m->switch_root_dir), init(m->switch_root_init);
     m->switch_root_dir = m->switch_root_init = nullptr;
+    const bool is_reboot = m->objective == MANAGER_SOFT_REBOOT;
+    const char *const root = !is_empty(chosen.get())                     ? chosen.get()
+                             : is_reboot && access(NEXT_ROOT, F_OK) >= 0 ? NEXT_ROOT
+                                                                         : nullptr;
     KeptState state;
     MUST("Failed to write down the state of all units", keep_state(m.get(), true, state));
     m.reset();
-    end_all_processes(); // units that are to survive are left alone
-    MUST("Failed to switch to the new root",
-         root ? switch_root(root.get(), nullptr, SWITCH_ROOT_CLEAN_OLD_ROOT) : -EINVAL);
-    if (init && *init.get()) // a program of the new system's choice, which needn't know our state
+    end_all_processes(); // but for those of units that are to survive
+    if (root)
+        MUST("Failed to switch to the new root",
+             switch_root(root, nullptr, is_reboot ? SWITCH_ROOT_RUN_RECURSIVE : SWITCH_ROOT_CLEAN_OLD_ROOT));
+    if (!is_empty(init.get())) // a program of the new system's choice, which needn't know our state
         MUST("Failed to execute the new system's first program",
              execute(init.get(), program.arguments, nullptr, false));
-    MUST("Failed to execute the new system's manager",
-         execute(INSTALLED_MANAGER, program.arguments, &state, true));
-    _exit(EXIT_FAILURE);
-}
-
-void start_user_space_again(OwnedManager m, const Program &program) {
-    const OwnedString wanted(m->switch_root_dir);
-    m->switch_root_dir = nullptr;
-    m.reset();
-    end_all_processes();
-    const char *const root = wanted && *wanted.get()        ? wanted.get()
-                             : access(NEXT_ROOT, F_OK) >= 0 ? NEXT_ROOT
-                                                            : nullptr;
-    if (root)
-        MUST("Failed to switch to the next root", switch_root(root, nullptr, SWITCH_ROOT_RUN_RECURSIVE));
-    MUST("Failed to execute the manager again",
-         execute(root ? INSTALLED_MANAGER : program.path, program.arguments, nullptr, false));
+    MUST("Failed to execute the next manager",
+         execute(root ? INSTALLED_MANAGER : program.path, program.arguments, &state, true));
     _exit(EXIT_FAILURE);
 }
 

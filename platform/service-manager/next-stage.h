@@ -9,8 +9,8 @@ struct Program {
 
 // These take the manager, and don't come back.
 [[noreturn]] void hand_over_to_new_manager(OwnedManager m, const Program &program);
-[[noreturn]] void switch_to_new_root(OwnedManager m, const Program &program);
-[[noreturn]] void start_user_space_again(OwnedManager m, const Program &program);
+// From an initrd to the real system, or from this user space to a fresh one, which may have the same root.
+[[noreturn]] void go_on_in_next_root(OwnedManager m, const Program &program);
 [[noreturn]] void end_machine(OwnedManager m);
 
 // The state that an old manager left in a descriptor, and all that it names.

@@ -6,11 +6,14 @@
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-address.h"
+#include "basic/process/child-process.h"
+#include "basic/process/signal-names.h"
 #include "basic/terminal/terminal-device.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "core/execution/execution-queries.h"
 
+#include <initializer_list>
 #include <stdio.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -109,6 +112,24 @@ static int open_log(const StartedCommand &c) {
     return open_nothing(O_WRONLY);
 }
 
+// No log copies what it gets to the console: a process that ends with the last writer gives it to both.
+static int open_with_console(const StartedCommand &c, int log_fd) {
+    const OwnedFd log(TRY(log_fd)),
+        console(TRY(open_terminal(exec_context_tty_path(&c.context), O_WRONLY | O_NOCTTY | O_CLOEXEC)));
+    OwnedFdPair stream;
+    TRY(checked(pipe2(stream.fds, O_CLOEXEC)));
+    const int needed[] = {log.get(), console.get(), stream[0]};
+    if (TRY(safe_fork_full("(cv-console)", nullptr, needed, ELEMENTSOF(needed),
+                           FORK_CLOSE_ALL_FDS | FORK_DETACH, nullptr)) > 0)
+        return stream.release(1);
+    (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE); // they are for the command
+    char text[4096];
+    for (ssize_t n; (n = read(stream[0], text, sizeof text)) > 0;)
+        for (const int target : {log.get(), console.get()})
+            (void) loop_write(target, text, static_cast<size_t>(n));
+    _exit(EXIT_SUCCESS);
+}
+
 static int open_input(const StartedCommand &c) {
     switch (const ExecInput input = input_of(c)) {
     case EXEC_INPUT_TTY:
@@ -149,8 +170,9 @@ static int open_output(const StartedCommand &c, int stream) {
     case EXEC_OUTPUT_JOURNAL:
         return open_log(c);
     case EXEC_OUTPUT_KMSG_AND_CONSOLE:
+        return open_with_console(c, open_kernel_log());
     case EXEC_OUTPUT_JOURNAL_AND_CONSOLE:
-        return -EOPNOTSUPP; // nobody here copies a log to the console
+        return open_with_console(c, open_log(c));
     case EXEC_OUTPUT_SOCKET:
         return passed_socket(c);
     case EXEC_OUTPUT_NAMED_FD:

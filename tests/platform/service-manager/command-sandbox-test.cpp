@@ -1,4 +1,7 @@
 #include "tests/platform/service-manager/small-machine.h"
+#include "tests/support/pseudo-terminal.h"
+
+#include <fstream>
 
 #include <gmock/gmock.h>
 
@@ -106,5 +109,52 @@ TEST(CommandSandbox, FailuresHaveTheirStatus) {
             EXPECT_TRUE(machine.logs("case" + std::to_string(i) +
                                      ".service: Main process exited, code=exited, status=" + cases[i].second))
                 << cases[i].first;
+    });
+}
+
+TEST(CommandSandbox, Terminals) {
+    in_small_machine([](SmallMachine &machine) {
+        PseudoTerminal terminal;
+        machine.unit(
+            "ask.service",
+            "[Service]\nType=oneshot\nStandardInput=tty-force\nStandardOutput=inherit\nTTYReset=yes\n"
+            "TTYPath=" +
+                terminal.path() +
+                "\nTTYRows=33\nUser=daemon\n"
+                "ExecStart=/bin/sh -c 'stty size; tty; read word; echo \"got $$word\"; stat -c %%U "
+                "$$(tty)'\n");
+        machine.unit("both.service",
+                     "[Unit]\nAfter=ask.service\n[Service]\nType=oneshot\nStandardOutput=kmsg+console\n"
+                     "TTYPath=" +
+                         terminal.path() + "\nExecStart=/bin/echo to both\n");
+        machine.boot("ask.service both.service");
+        std::string shown;
+        const auto shows = [&](const char *text) {
+            for (int i = 0; i < 500 && shown.find(text) == std::string::npos; i++, usleep(10000))
+                shown += terminal.output();
+            EXPECT_THAT(shown, HasSubstr(text));
+        };
+        shows("33 ");
+        shows(terminal.path().c_str());
+        terminal.type("word\n");
+        shows("got word\r\ndaemon\r\n");
+        shows("to both\r\n");
+    });
+}
+
+TEST(CommandSandbox, LoginSessions) {
+    in_small_machine([](SmallMachine &machine) {
+        std::ofstream("/etc/pam.d/small-machine")
+            << "account required pam_permit.so\nauth required pam_permit.so\n"
+               "session required pam_env.so readenv=1 envfile=/srv/variables\n"
+               "session required pam_exec.so /bin/sh /srv/session\n";
+        machine.folder.file("session", "echo $PAM_TYPE $PAM_USER >> /srv/sessions\n");
+        machine.folder.file("variables", "FROM_LOGIN=yes\n");
+        machine.unit("a.service", "[Service]\nPAMName=small-machine\nUser=daemon\n"
+                                  "ExecStart=/bin/sh -c 'echo $$FROM_LOGIN > /srv/seen; sleep 0.2'\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.writes("seen", "yes"));
+        EXPECT_TRUE(machine.writes("sessions", "open_session daemon\nclose_session daemon\n"));
+        EXPECT_TRUE(machine.logs("a.service: Deactivated successfully."));
     });
 }

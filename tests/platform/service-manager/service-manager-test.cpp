@@ -1,8 +1,11 @@
+#include "libcorvane/cv-bus/bus-error.h"
+#include "libcorvane/cv-bus/cv-bus.h"
 #include "tests/platform/service-manager/small-machine.h"
 
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -87,11 +90,60 @@ TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
         machine.send(SIGHUP);
         EXPECT_TRUE(machine.logs("Reloading."));
         machine.send(SIGTERM);
-        EXPECT_TRUE(machine.logs("stays.service: Changed dead -> running"));
+        EXPECT_TRUE(machine.logs("Reexecuting."));
         EXPECT_EQ(machine.text("ends"), "");
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), SIGINT);
         EXPECT_EQ(machine.text("ends"), "stopped\n");
+    });
+}
+
+TEST(ServiceManager, UserSpaceStartsAgain) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string runs = "[Service]\n" + shell("echo run >> /srv/%p; exec sleep 100");
+        machine.unit("ends.service", runs);
+        machine.unit("stays.service", "[Unit]\nSurviveFinalKillSignal=yes\n" + runs);
+        machine.boot("ends.service stays.service");
+        EXPECT_TRUE(machine.writes("ends", "run\n"));
+        EXPECT_TRUE(machine.writes("stays", "run\n"));
+        machine.send(SIGRTMIN + 17);
+        EXPECT_TRUE(machine.writes("ends", "run\nrun\n"));
+        EXPECT_EQ(machine.text("stays"), "run\n");
+    });
+}
+
+TEST(ServiceManager, DoesWhatClientsAsk) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("waits.service", "[Service]\nExecStart=/bin/sleep 100\n");
+        machine.boot("waits.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            OwnedBus bus;
+            ASSERT_EQ(cv_bus_new(Out(bus)), 0);
+            ASSERT_EQ(cv_bus_set_address(bus.get(), "unix:path=/run/corvane/private"), 0);
+            ASSERT_GE(cv_bus_start(bus.get()), 0);
+            const auto call = [&](const char *member, const char *types, auto... values) {
+                BusError error;
+                const int r = cv_bus_call_method(bus.get(), nullptr, "/org/freedesktop/corvane1",
+                                                 "org.freedesktop.corvane1.Manager", member, &error, nullptr,
+                                                 types, values...);
+                EXPECT_GE(r, 0) << member << ": " << BusErrorText(&error, r).text;
+            };
+            call("StartTransientUnit", "ssa(sv)a(sa(sv))", "extra.service", "fail", 1, "ExecStart", "a(sasb)",
+                 1, "/bin/sh", 3, "sh", "-c", "echo extra > /srv/extra; exec sleep 100", 0, 0);
+            call("SetUnitProperties", "sba(sv)", "waits.service", 1, 1, "CPUWeight", "t", uint64_t(7));
+            EXPECT_THAT(text_of_file("/run/corvane/system.control/waits.service.d/50-CPUWeight.conf"),
+                        HasSubstr("[Service]\nCPUWeight=7\n"));
+            struct stat status;
+            for (const char *file : {"/run/corvane/transient/extra.service",
+                                     "/run/corvane/system.control/waits.service.d/50-CPUWeight.conf"}) {
+                EXPECT_EQ(stat(file, &status), 0) << file;
+                EXPECT_EQ(status.st_mode & 0777, 0644u) << file;
+            }
+            call("StopUnit", "ss", "waits.service", "replace");
+        });
+        EXPECT_TRUE(machine.writes("extra", "extra"));
+        EXPECT_TRUE(machine.logs("waits.service: Deactivated successfully."));
     });
 }
 

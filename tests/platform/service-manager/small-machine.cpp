@@ -101,6 +101,14 @@ bool SmallMachine::writes(const std::string &file, const std::string &text) {
 
 void SmallMachine::send(int signal) { ASSERT_EQ(kill(manager_, signal), 0) << strerror(errno); }
 
+void SmallMachine::inside(const std::function<void()> &body) {
+    run_in_child([&] {
+        const int manager = static_cast<int>(syscall(SYS_pidfd_open, manager_, 0));
+        ASSERT_EQ(setns(manager, CLONE_NEWPID | CLONE_NEWNS | CLONE_NEWNET), 0) << strerror(errno);
+        run_in_child(body); // only children are in the PID namespace
+    });
+}
+
 int SmallMachine::end() {
     int status = 0;
     for (int i = 0; i < 2000; i++, usleep(10000))

@@ -25,6 +25,8 @@ public:
     std::string text(const std::string &file) const { return text_of_file(folder.path(file)); }
     bool logs(const std::string &text) { return writes("log", text); }
     void send(int signal);
+    // As a program of the machine, which sees its files and processes.
+    void inside(const std::function<void()> &body);
     // How process 1 ended: the signal, or the exit status below 0. "Power off" is SIGINT, "reboot" SIGHUP.
     int end();
 
