@@ -1,0 +1,175 @@
+// What the service manager gets for the settings that users type, and what users are told about bad ones.
+#include "shared/bus/unit-assignments.h"
+
+#include "fundamental/result.h"
+#include "tests/libcorvane/cv-bus/bus-pair.h"
+#include "tests/support/captured-output.h"
+
+#include <gmock/gmock.h>
+#include <span>
+#include <sys/eventfd.h>
+
+namespace {
+
+using testing::HasSubstr;
+
+// The rest of a container as text: "Nice i:5", "Paths a(ss):[(PathChanged /etc)]".
+std::string contents(cv_bus_message *m) {
+    std::string text;
+    char type;
+    const char *inside;
+    while (cv_bus_message_peek_type(m, &type, &inside) > 0) {
+        text += text.empty() ? "" : " ";
+        if (strchr("arv", type)) {
+            EXPECT_GT(cv_bus_message_enter_container(m, type, inside), 0);
+            const std::string items = contents(m);
+            text += type == 'a'   ? "[" + items + "]"
+                    : type == 'r' ? "(" + items + ")"
+                                  : inside + (":" + items);
+            EXPECT_GT(cv_bus_message_exit_container(m), 0);
+            continue;
+        }
+        union {
+            uint8_t y;
+            uint16_t q;
+            int i;
+            unsigned u;
+            int64_t x;
+            uint64_t t;
+            const char *s;
+        } value;
+        EXPECT_GT(cv_bus_message_read_basic(m, type, &value), 0);
+        text += type == 's'   ? std::string(value.s)
+                : type == 'y' ? std::to_string(value.y)
+                : type == 'q' ? std::to_string(value.q)
+                : type == 'u' ? std::to_string(value.u)
+                : type == 'x' ? std::to_string(value.x)
+                : type == 't' ? std::to_string(value.t)
+                              : std::to_string(value.i); // a boolean or a descriptor, too
+    }
+    return text;
+}
+
+struct Request {
+    BusPair buses;
+    OwnedMessage m;
+
+    Request() {
+        EXPECT_GE(cv_bus_message_new_method_call(buses.client.get(), Out(m), nullptr, "/", "x.Y", "Z"), 0);
+        EXPECT_GE(cv_bus_message_open_container(m.get(), 'a', "(sv)"), 0);
+    }
+    std::string settings() {
+        EXPECT_GE(cv_bus_message_close_container(m.get()), 0);
+        EXPECT_GE(cv_bus_message_seal(m.get(), 1, 0), 0);
+        EXPECT_GE(cv_bus_message_rewind(m.get(), true), 0);
+        const std::string all = contents(m.get());
+        return all.substr(1, all.size() - 2);
+    }
+};
+
+// The records, or the message for the user.
+std::string sent(UnitType type, const char *assignment) {
+    Request request;
+    int r = 0;
+    std::string complaint =
+        errors_of([&] { r = bus_append_unit_property_assignment(request.m.get(), type, assignment); });
+    EXPECT_EQ(r < 0, !complaint.empty()) << assignment << ": " << r << complaint;
+    return r < 0 ? complaint : request.settings();
+}
+
+struct Case {
+    const char *assignment, *outcome;
+};
+void expect_sent(UnitType type, std::span<const Case> cases) {
+    for (const auto &[assignment, outcome] : cases)
+        if (*outcome == '(' || !*outcome) // a complaint may have a prefix
+            EXPECT_EQ(sent(type, assignment), outcome) << assignment;
+        else
+            EXPECT_THAT(sent(type, assignment), HasSubstr(outcome)) << assignment;
+}
+
+TEST(UnitAssignments, EveryUnit) {
+    static constexpr Case any_unit[] = {
+        {"Description=", "(Description s:)"},
+        {"Description=a=b", "(Description s:a=b)"},
+        {"=x", "Unknown assignment: =x"},
+        {"Description", "Not an assignment: Description"},
+        {"description=x", "Unknown assignment: description=x"},
+        {"Delegate=yes", "Unknown assignment: Delegate=yes"},
+        {"After=a.service 'b c.service'", "(After as:[a.service b c.service])"},
+        {"WantedBy=", "(WantedBy as:[])"},
+        {"After='a", "Invalid syntax: 'a"},
+        {"JobTimeoutSec=5min", "(JobTimeoutUSec t:300000000)"},
+        {"JobTimeoutSec=soon", "Failed to parse JobTimeoutSec=soon: Invalid argument"},
+        {"StartLimitBurst=0x10", "(StartLimitBurst u:16)"},
+        {"AllowIsolate=maybe", "Failed to parse AllowIsolate: maybe"},
+        {"SuccessActionExitStatus=", "(SuccessActionExitStatus i:-1)"},
+        {"SuccessActionExitStatus=255", "(SuccessActionExitStatus i:255)"},
+        {"FailureActionExitStatus=256", "Failed to parse FailureActionExitStatus=256"},
+        {"ConditionPathExists=|!/etc/x", "(Conditions a(sbbs):[(ConditionPathExists 1 1 /etc/x)])"},
+        {"ConditionPathExists=!|/etc/x", "(Conditions a(sbbs):[(ConditionPathExists 0 1 |/etc/x)])"},
+        {"ConditionPathExists=", "(Conditions a(sbbs):[])"},
+        {"AssertPathExists=!/x", "(Asserts a(sbbs):[(AssertPathExists 0 1 /x)])"},
+    };
+    expect_sent(UNIT_TARGET, any_unit);
+}
+
+TEST(UnitAssignments, TimersPathsAndMounts) {
+    static constexpr Case timers[] = {
+        {"OnBootSec=5min", "(TimersMonotonic a(st):[(OnBootSec 300000000)])"},
+        {"OnBootSec=", "(TimersMonotonic a(st):[])"},
+        {"OnBootSec=x", "Failed to parse OnBootSec=x: Invalid argument"},
+        {"OnCalendar=daily", "(TimersCalendar a(ss):[(OnCalendar daily)])"},
+        {"AccuracySec=1", "(AccuracyUSec t:1000000)"},
+        {"Nice=5", "Unknown assignment: Nice=5"},
+    };
+    expect_sent(UNIT_TIMER, timers);
+    static constexpr Case paths[] = {
+        {"PathChanged=/etc/foo", "(Paths a(ss):[(PathChanged /etc/foo)])"},
+        {"PathChanged=", "(Paths a(ss):[])"},
+        {"DirectoryMode=0750", "(DirectoryMode u:488)"},
+        {"DirectoryMode=8", "Failed to parse DirectoryMode=8: "},
+    };
+    expect_sent(UNIT_PATH, paths);
+    static constexpr Case mounts[] = {
+        {"TimeoutSec=10", "(TimeoutUSec t:10000000)"},
+    };
+    expect_sent(UNIT_MOUNT, mounts);
+    static constexpr Case automounts[] = {
+        {"TimeoutIdleSec=1", "(TimeoutIdleUSec t:1000000)"},
+    };
+    expect_sent(UNIT_AUTOMOUNT, automounts);
+    static constexpr Case scopes[] = {
+        {"TimeoutStopSec=5min", "(TimeoutStopUSec t:300000000)"},
+    };
+    expect_sent(UNIT_SCOPE, scopes);
+}
+
+TEST(UnitAssignments, ListsEndAtTheFirstError) {
+    Request request;
+    const char *list[] = {"Description=a", "AllowIsolate=maybe", "CollectMode=b", nullptr};
+    const std::string complaints = errors_of([&] {
+        EXPECT_EQ(
+            bus_append_unit_property_assignment_many(request.m.get(), UNIT_TARGET, const_cast<char **>(list)),
+            -EINVAL);
+    });
+    EXPECT_THAT(complaints, HasSubstr("AllowIsolate"));
+    EXPECT_EQ(request.settings(), "(Description s:a)");
+}
+
+TEST(UnitAssignments, ScopesTakeProcesses) {
+    Request request;
+    const auto append = [&](const PidRef *process) {
+        return bus_append_scope_pidref(request.m.get(), process);
+    };
+    const PidRef none, plain = {.pid = 1234}, held = {.pid = 1234, .fd = eventfd(0, EFD_CLOEXEC)};
+    EXPECT_EQ(append(nullptr), -ESRCH);
+    EXPECT_EQ(append(&none), -ESRCH);
+    EXPECT_GE(append(&plain), 0);
+    EXPECT_GE(append(&held), 0);
+    EXPECT_THAT(request.settings(),
+                testing::MatchesRegex("\\(PIDs au:\\[1234\\]\\) \\(PIDFDs ah:\\[[0-9]+\\]\\)"));
+    close(held.fd);
+}
+
+} // namespace
