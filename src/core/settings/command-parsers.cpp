@@ -41,8 +41,8 @@ public:
                 return r == -ENOMEM ? r : 0;
         } while (streq(word.get(), ";"));
 
-        bool named = false; // "@": the first argument isn't the path
-        const char *const name = take_prefix(word.get(), &named);
+        bool named; // the first argument isn't the path
+        const char *const name = exec_command_skip_marks(word.get(), &flags_, &named);
         OwnedString path;
         TRY(read_path(name, begin, Out(path)));
         OwnedStrings arguments;
@@ -75,28 +75,6 @@ private:
 
     int level() const { return may_fail() ? LOG_WARNING : LOG_ERR; }
     const char *suffix() const { return may_fail() ? ", ignoring" : ""; }
-
-    const char *take_prefix(const char *word, bool *named) {
-        constexpr ExecCommandFlags identity =
-            EXEC_COMMAND_FULLY_PRIVILEGED | EXEC_COMMAND_NO_SETUID | EXEC_COMMAND_AMBIENT_MAGIC;
-        for (;; word++) {
-            if (*word == '-' && !may_fail())
-                flags_ |= EXEC_COMMAND_IGNORE_FAILURE;
-            else if (*word == '@' && !*named)
-                *named = true;
-            else if (*word == ':' && !(flags_ & EXEC_COMMAND_NO_ENV_EXPAND))
-                flags_ |= EXEC_COMMAND_NO_ENV_EXPAND;
-            else if (*word == '+' && !(flags_ & identity))
-                flags_ |= EXEC_COMMAND_FULLY_PRIVILEGED;
-            else if (*word == '!' && !(flags_ & identity))
-                flags_ |= EXEC_COMMAND_NO_SETUID;
-            else if (*word == '!' && (flags_ & identity) == EXEC_COMMAND_NO_SETUID) {
-                flags_ &= ~EXEC_COMMAND_NO_SETUID;
-                flags_ |= EXEC_COMMAND_AMBIENT_MAGIC;
-            } else
-                return word;
-        }
-    }
 
     int read_path(const char *name, const char *begin, char **ret) const {
         OwnedString path;

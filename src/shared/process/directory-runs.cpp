@@ -337,6 +337,32 @@ int exec_command_flags_from_strv(const char *const *names, ExecCommandFlags *ret
     return 0;
 }
 
+const char *exec_command_skip_marks(const char *command, ExecCommandFlags *ret_flags, bool *ret_has_path) {
+    constexpr ExecCommandFlags identity =
+        EXEC_COMMAND_FULLY_PRIVILEGED | EXEC_COMMAND_NO_SETUID | EXEC_COMMAND_AMBIENT_MAGIC;
+    ExecCommandFlags flags = {};
+    bool has_path = false;
+    for (;; ++command) {
+        if (*command == '-' && !(flags & EXEC_COMMAND_IGNORE_FAILURE))
+            flags |= EXEC_COMMAND_IGNORE_FAILURE;
+        else if (*command == '@' && !has_path)
+            has_path = true;
+        else if (*command == ':' && !(flags & EXEC_COMMAND_NO_ENV_EXPAND))
+            flags |= EXEC_COMMAND_NO_ENV_EXPAND;
+        else if (*command == '+' && !(flags & identity))
+            flags |= EXEC_COMMAND_FULLY_PRIVILEGED;
+        else if (*command == '!' && !(flags & identity))
+            flags |= EXEC_COMMAND_NO_SETUID;
+        else if (*command == '!' && (flags & identity) == EXEC_COMMAND_NO_SETUID)
+            flags = (flags & ~EXEC_COMMAND_NO_SETUID) | EXEC_COMMAND_AMBIENT_MAGIC;
+        else
+            break;
+    }
+    *ret_flags = flags;
+    *ret_has_path = has_path;
+    return command;
+}
+
 // By path, so that the program finds itself under its name and scripts can be read.
 int fexecve_or_execve(int executable_fd, const char *executable, char *const *argv, char *const *envp) {
     if (executable_fd < 0)

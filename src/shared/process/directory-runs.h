@@ -56,6 +56,9 @@ const char *exec_command_flags_to_string(ExecCommandFlags flag);
 ExecCommandFlags exec_command_flags_from_string(const char *name);
 int exec_command_flags_to_strv(ExecCommandFlags flags, char ***ret);
 int exec_command_flags_from_strv(const char *const *names, ExecCommandFlags *ret);
+// Takes the marks off the front of a command line, "-+/bin/true", and returns what follows. With "@" the
+// program's path stands before all arguments.
+const char *exec_command_skip_marks(const char *command, ExecCommandFlags *ret_flags, bool *ret_has_path);
 
 // Only returns when the program can't be started.
 int fexecve_or_execve(int executable_fd, const char *executable, char *const *argv, char *const *envp);

@@ -145,6 +145,61 @@ TEST(UnitAssignments, TimersPathsAndMounts) {
     expect_sent(UNIT_SCOPE, scopes);
 }
 
+TEST(UnitAssignments, Commands) {
+    static constexpr Case cases[] = {
+        {"ExecStart=", "(ExecStart a(sasb):[])"},
+        {"ExecStart=-", "(ExecStart a(sasb):[])"},
+        {"ExecStart=-/bin/false x", "(ExecStart a(sasb):[(/bin/false [/bin/false x] 1)])"},
+        {"ExecStart=/bin/echo 'a b' c\\x20d $HOME",
+         "(ExecStart a(sasb):[(/bin/echo [/bin/echo a b c d $HOME] 0)])"},
+        {"ExecStart=+/bin/true", "(ExecStartEx a(sasas):[(/bin/true [/bin/true] [privileged])])"},
+        {"ExecStop=!!-:/x", "(ExecStopEx a(sasas):[(/x [/x] [ignore-failure ambient no-env-expand])])"},
+        {"ExecStart=-!/x", "(ExecStartEx a(sasas):[(/x [/x] [ignore-failure no-setuid])])"},
+        {"ExecStart=+!/x", "(ExecStartEx a(sasas):[(!/x [!/x] [privileged])])"},
+        {"ExecStart=!!!--/x", "(ExecStartEx a(sasas):[(!--/x [!--/x] [ambient])])"},
+        {"ExecStartEx=/bin/true", "(ExecStartEx a(sasas):[(/bin/true [/bin/true] [])])"},
+        {"ExecStart=@/bin/sh sh -c true", "(ExecStart a(sasb):[(/bin/sh [sh -c true] 0)])"},
+        {"ExecStart=@/bin/sh", "(ExecStart a(sasb):[])"},
+        {"ExecStart=@", "(ExecStart a(sasb):[])"},
+        {"ExecStart=@'/bin/sh", "Failed to parse path: Invalid argument"},
+        {"ExecStart=/bin/sh 'a", "Failed to parse command line: Invalid argument"},
+    };
+    expect_sent(UNIT_SERVICE, cases);
+    static constexpr Case socket[] = {
+        {"ExecStopPost=!/x", "(ExecStopPostEx a(sasas):[(/x [/x] [no-setuid])])"}};
+    expect_sent(UNIT_SOCKET, socket);
+}
+
+TEST(UnitAssignments, ServicesAndSockets) {
+    static constexpr Case services[] = {
+        {"SuccessExitStatus=1 2 SIGTERM 'HUP' DATAERR", "(SuccessExitStatus (aiai):([1 2 65] [15 1]))"},
+        {"RestartPreventExitStatus=", "(RestartPreventExitStatus (aiai):([] []))"},
+        {"SuccessExitStatus=300", "Invalid status or signal 300 in SuccessExitStatus: "},
+        {"SuccessExitStatus='1", "Invalid syntax in SuccessExitStatus: '1"},
+        {"TimeoutSec=90", "(TimeoutStartUSec t:90000000) (TimeoutStopUSec t:90000000)"},
+        {"TimeoutSec=x", "Failed to parse TimeoutStartSec=x: Invalid argument"},
+        {"OpenFile=/var/log/app::append,graceful", "(OpenFile a(sst):[(/var/log/app app 10)])"},
+        {"OpenFile=/a:b:c", "Failed to parse OpenFile= setting: "},
+        {"KillSignal=SIGKILL", "(KillSignal i:9)"},
+        {"KillSignal=RTMIN+2", "(KillSignal i:36)"},
+        {"KillSignal=GILL", "Failed to parse KillSignal: GILL"},
+        {"SendSIGHUP=maybe", "Failed to parse SendSIGHUP: maybe"},
+        {"Backlog=5", "Unknown assignment: Backlog=5"},
+    };
+    expect_sent(UNIT_SERVICE, services);
+    static constexpr Case sockets[] = {
+        {"TimeoutSec=90", "(TimeoutUSec t:90000000)"},
+        {"ListenStream=0.0.0.0:80", "(Listen a(ss):[(Stream 0.0.0.0:80)])"},
+        {"ListenFIFO=", "(Listen a(ss):[])"},
+        {"ReceiveBuffer=1M", "(ReceiveBuffer t:1048576)"},
+        {"MessageQueueMaxMessages=-1", "(MessageQueueMaxMessages x:-1)"},
+        {"SocketProtocol=udplite", "(SocketProtocol i:136)"},
+        {"SocketProtocol=250", "Failed to parse SocketProtocol: 250"},
+        {"IPTOS=low-delay", "(IPTOS i:16)"},
+    };
+    expect_sent(UNIT_SOCKET, sockets);
+}
+
 TEST(UnitAssignments, ListsEndAtTheFirstError) {
     Request request;
     const char *list[] = {"Description=a", "AllowIsolate=maybe", "CollectMode=b", nullptr};
