@@ -54,6 +54,21 @@ int bus_append_byte_array(cv_bus_message *m, const char *name, const void *bytes
     return SettingRecord(m, name, "ay").add_array('y', bytes, size).done();
 }
 
+int append_number_set(cv_bus_message *m, const char *name, const CPUSet *set, const char *what) {
+    OwnedBlock<uint8_t> bits;
+    size_t size;
+    const int r = cpu_set_to_dbus(set, Out(bits), &size);
+    return r < 0 ? log_error_errno(r, "Failed to serialize %s: %m", what)
+                 : bus_append_byte_array(m, name, bits.get(), size);
+}
+int append_number_list(cv_bus_message *m, const char *name, const char *value, const char *what) {
+    CPUSet set = {};
+    const OnExit clean([&] { cpu_set_reset(&set); });
+    const int r = parse_cpu_set(value, &set);
+    return r < 0 ? log_error_errno(r, "Failed to parse %s value: %s", name, value)
+                 : append_number_set(m, name, &set, what);
+}
+
 // ---- Numbers, read by the parsers that unit files have, too ----
 
 static int append_number(cv_bus_message *m, const char *name, int value) {

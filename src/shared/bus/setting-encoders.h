@@ -4,6 +4,7 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/word-split.h"
 #include "libcorvane/cv-bus/cv-bus.h"
+#include "shared/containers/bit-sets.h"
 
 #include <initializer_list>
 #include <span>
@@ -68,6 +69,10 @@ int bus_append_strv(cv_bus_message *m, const char *name, const char *value, Extr
 int bus_append_byte_array(cv_bus_message *m, const char *name, const void *bytes, size_t size);
 SettingEncoder append_words, append_unescaped_words; // bus_append_strv() for tables
 
+// Numbers as bits. What they are is told when memory is short.
+int append_number_set(cv_bus_message *m, const char *name, const CPUSet *set, const char *what);
+int append_number_list(cv_bus_message *m, const char *name, const char *value, const char *what); // "0-3 8"
+
 SettingEncoder bus_append_string, bus_append_parse_boolean, bus_append_parse_mode;
 // Numbers.
 SettingEncoder bus_append_safe_atoi, bus_append_safe_atou, bus_append_safe_atou64, bus_append_safe_atoi64,
@@ -85,6 +90,7 @@ SettingEncoder bus_append_parse_nice, bus_append_ioprio_parse_priority, bus_appe
     bus_append_ip_tos_from_string, bus_append_parse_ip_protocol;
 
 // The settings by subject.
-SettingEncoder bus_append_kill_property, bus_append_service_property, bus_append_socket_property;
+SettingEncoder bus_append_execute_property, bus_append_kill_property, bus_append_service_property,
+    bus_append_socket_property;
 SettingEncoder bus_append_unit_property, bus_append_timer_property, bus_append_path_property,
     bus_append_mount_property, bus_append_automount_property, bus_append_scope_property;

@@ -200,6 +200,69 @@ TEST(UnitAssignments, ServicesAndSockets) {
     expect_sent(UNIT_SOCKET, sockets);
 }
 
+TEST(UnitAssignments, Processes) {
+    static constexpr Case cases[] = {
+        {"Environment=A=1 \"B=two words\" C=\\t", "(Environment as:[A=1 B=two words C=\t])"},
+        {"ReadWritePaths=", "(ReadWritePaths as:[])"},
+        {"UMask=0027", "(UMask u:23)"},
+        {"SystemCallErrorNumber=EPERM", "(SystemCallErrorNumber i:1)"},
+        {"SystemCallErrorNumber=kill", "(SystemCallErrorNumber i:2147483646)"},
+        {"SystemCallErrorNumber=EGG", "Failed to parse SystemCallErrorNumber: EGG"},
+        {"LogRateLimitIntervalSec=30s", "(LogRateLimitIntervalUSec t:30000000)"},
+        {"TimerSlackNSec=50us", "(TimerSlackNSec t:50000)"},
+        {"Nice=20", "Failed to parse Nice=20: Numerical result out of range"},
+        {"MountFlags=slave", "(MountFlags t:524288)"},
+
+        {"EnvironmentFile=-/etc/default/x", "(EnvironmentFiles a(sb):[(/etc/default/x 1)])"},
+        {"EnvironmentFile=", "(EnvironmentFiles a(sb):[])"},
+        {"SetCredential=token:a\\x00b", "(SetCredential a(say):[(token [97 0 98])])"},
+        {"SetCredential=token:", "(SetCredential a(say):[(token [])])"},
+        {"SetCredential=token", "Missing argument to SetCredential=."},
+        {"SetCredentialEncrypted=t:YW Jj", "(SetCredentialEncrypted a(say):[(t [97 98 99])])"},
+        {"SetCredentialEncrypted=t:?", "Failed to base64 decode encrypted credential: "},
+        {"LoadCredential=cert", "(LoadCredential a(ss):[(cert cert)])"},
+        {"LoadCredential=cert:/etc/ssl/c:1.pem", "(LoadCredential a(ss):[(cert /etc/ssl/c:1.pem)])"},
+        {"ImportCredential=a.*", "(ImportCredential as:[a.*])"},
+        {"LogExtraFields=A=b", "(LogExtraFields aay:[[65 61 98]])"},
+        {"LogFilterPatterns=~a b", "(LogFilterPatterns a(bs):[(0 a b)])"},
+        {"StandardOutput=append:/var/log/x", "(StandardOutputFileToAppend s:/var/log/x)"},
+        {"StandardInput=fd:a", "(StandardInputFileDescriptorName s:a)"},
+        {"StandardError=journal", "(StandardError s:journal)"},
+        {"StandardInputText=a\\t", "(StandardInputText ay:[97 9 10])"},
+        {"StandardInputText=", "(StandardInputText ay:[10])"},
+        {"StandardInputText=\\", "Failed to unescape text '\\': "},
+        {"StandardInputData=YWJj", "(StandardInputData ay:[97 98 99])"},
+        {"LimitNOFILE=1024:4096", "(LimitNOFILE t:4096) (LimitNOFILESoft t:1024)"},
+        {"LimitNOFILE=5:4", "Failed to parse resource limit: 5:4"},
+        {"LimitX=5", "Unknown assignment: LimitX=5"},
+        {"CPUAffinity=0-1 9", "(CPUAffinity ay:[3 2 0 0 0 0 0 0])"},
+        {"CPUAffinity=numa", "(CPUAffinityFromNUMA b:1)"},
+        {"CPUAffinity=x", "Failed to parse CPUAffinity value: x"},
+        {"NUMAPolicy=bind", "(NUMAPolicy i:2)"},
+        {"NUMAPolicy=x", "Failed to parse NUMAPolicy value: x"},
+        {"NUMAMask=3", "(NUMAMask ay:[8 0 0 0 0 0 0 0])"},
+        {"AppArmorProfile=-p", "(AppArmorProfile (bs):(1 p))"},
+        {"CapabilityBoundingSet=~CAP_SYS_ADMIN", "(CapabilityBoundingSet t:18446744073707454463)"},
+        {"SystemCallFilter=~@mount 'write:kill'", "(SystemCallFilter (bas):(0 [@mount write:kill]))"},
+        {"SystemCallFilter=", "(SystemCallFilter (bas):(1 []))"},
+        {"RestrictNamespaces=yes", "(RestrictNamespaces t:0)"},
+        {"RestrictNamespaces=no", "(RestrictNamespaces t:2114060288)"},
+        {"RestrictNamespaces=~net", "(RestrictNamespaces t:1040318464)"},
+        {"RestrictNamespaces=~moon", "Failed to parse RestrictNamespaces value moon."},
+    };
+    expect_sent(UNIT_SERVICE, cases);
+}
+
+// What users and the log see of a credential whose data can't be read.
+TEST(UnitAssignments, SecretsStayOutOfMessages) {
+    for (const char *assignment :
+         {"SetCredential=token:sesame\\q", "SetCredential=sesame", "SetCredential=sesame\\"}) {
+        const std::string complaint = sent(UNIT_SERVICE, assignment);
+        EXPECT_THAT(complaint, HasSubstr("SetCredential="));
+        EXPECT_THAT(complaint, testing::Not(HasSubstr("sesame")));
+    }
+}
+
 TEST(UnitAssignments, ListsEndAtTheFirstError) {
     Request request;
     const char *list[] = {"Description=a", "AllowIsolate=maybe", "CollectMode=b", nullptr};
