@@ -270,6 +270,7 @@ static int timer_deserialize_item(Unit *u, const char *key, const char *value, F
 static void timer_dump(Unit *u, FILE *f, const char *prefix) {
     const Timer *t = as<Timer>(u);
     const Unit *triggered = triggered_unit(t);
+    const auto accuracy = timespan_text(t->accuracy_usec, 1);
     prefix = or_empty(prefix);
     for (const auto &[name, value] : std::initializer_list<std::pair<const char *, const char *>>{
              {"Timer State", timer_state_to_string(t->state)},
@@ -277,7 +278,7 @@ static void timer_dump(Unit *u, FILE *f, const char *prefix) {
              {"Unit", triggered ? triggered->id : "n/a"},
              {"Persistent", yes_no(t->persistent)},
              {"WakeSystem", yes_no(t->wake_system)},
-             {"Accuracy", timespan_text(t->accuracy_usec, 1).text},
+             {"Accuracy", accuracy.text},
              {"RemainAfterElapse", yes_no(t->remain_after_elapse)},
              {"FixedRandomDelay", yes_no(t->fixed_random_delay)},
              {"OnClockChange", yes_no(t->on_clock_change)},

@@ -115,7 +115,9 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
 TEST(ServiceManager, DoesWhatClientsAsk) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("waits.service", "[Service]\nExecStart=/bin/sleep 100\n");
-        machine.boot("waits.service");
+        machine.unit("waits.timer", "[Timer]\nOnActiveSec=1h\nAccuracySec=3s\n");
+        machine.unit("waits.path", "[Path]\nPathExists=/nowhere\n");
+        machine.boot("waits.service waits.timer waits.path");
         EXPECT_TRUE(machine.logs("default.target: Job"));
         machine.inside([] {
             OwnedBus bus;
@@ -140,6 +142,14 @@ TEST(ServiceManager, DoesWhatClientsAsk) {
                 EXPECT_EQ(stat(file, &status), 0) << file;
                 EXPECT_EQ(status.st_mode & 0777, 0644u) << file;
             }
+            OwnedMessage answer;
+            const char *dump = "";
+            EXPECT_GE(cv_bus_call_method(bus.get(), nullptr, "/org/freedesktop/corvane1",
+                                         "org.freedesktop.corvane1.Manager", "Dump", nullptr, Out(answer),
+                                         ""),
+                      0);
+            EXPECT_GT(cv_bus_message_read(answer.get(), "s", &dump), 0);
+            EXPECT_THAT(dump, HasSubstr("Accuracy: 3s\n"));
             call("StopUnit", "ss", "waits.service", "replace");
         });
         EXPECT_TRUE(machine.writes("extra", "extra"));
