@@ -410,6 +410,10 @@ int parse_permille_unbounded(const char *text) { return parse_share(text, 3, fal
 int parse_permille(const char *text) { return parse_share(text, 3, true); }
 int parse_permyriad_unbounded(const char *text) { return parse_share(text, 4, false); }
 int parse_permyriad(const char *text) { return parse_share(text, 4, true); }
+uint32_t permyriad_to_uint32(int permyriad) {
+    const auto share = static_cast<uint64_t>(permyriad < 10000 ? permyriad : 10000);
+    return static_cast<uint32_t>((share * UINT32_MAX + 5000) / 10000);
+}
 
 char *format_bytes_full(char *buffer, size_t size, uint64_t bytes, FormatBytesFlags flags) {
     check(buffer);

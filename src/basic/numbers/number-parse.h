@@ -70,6 +70,7 @@ int parse_permille_unbounded(const char *text);
 int parse_permille(const char *text);
 int parse_permyriad_unbounded(const char *text);
 int parse_permyriad(const char *text);
+uint32_t permyriad_to_uint32(int permyriad); // the same share of UINT32_MAX
 
 char *format_bytes_full(char *buffer, size_t size, uint64_t bytes, FormatBytesFlags flags);
 int format_ifname_full(int ifindex, FormatIfnameFlags flags, char buffer[IF_NAMESIZE]);

@@ -161,12 +161,11 @@ CONFIG_PARSER(config_parse_managed_oom_mode) {
 }
 
 CONFIG_PARSER(config_parse_managed_oom_mem_pressure_limit) {
-    constexpr uint64_t PERMYRIAD = 10000;
     TARGET(uint32_t, limit);
     NEEDS_MANAGED_OOM();
     const int share = is_empty(rvalue) ? 0 : parse_permyriad(rvalue);
     if (share < 0)
         return ignore_setting(share, "Failed to parse memory pressure limit value, ignoring: %s", rvalue);
-    *limit = static_cast<uint32_t>((static_cast<uint64_t>(share) * UINT32_MAX + PERMYRIAD / 2) / PERMYRIAD);
+    *limit = permyriad_to_uint32(share);
     return 0;
 }

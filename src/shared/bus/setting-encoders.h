@@ -90,7 +90,7 @@ SettingEncoder bus_append_parse_nice, bus_append_ioprio_parse_priority, bus_appe
     bus_append_ip_tos_from_string, bus_append_parse_ip_protocol;
 
 // The settings by subject.
-SettingEncoder bus_append_execute_property, bus_append_kill_property, bus_append_service_property,
-    bus_append_socket_property;
+SettingEncoder bus_append_cgroup_property, bus_append_execute_property, bus_append_kill_property,
+    bus_append_service_property, bus_append_socket_property;
 SettingEncoder bus_append_unit_property, bus_append_timer_property, bus_append_path_property,
     bus_append_mount_property, bus_append_automount_property, bus_append_scope_property;

@@ -8,10 +8,17 @@ static constexpr struct {
     UnitType type;
     std::initializer_list<SettingEncoder *> subjects;
 } unit_types[] = {
-    {UNIT_SERVICE, {bus_append_execute_property, bus_append_kill_property, bus_append_service_property}},
-    {UNIT_MOUNT, {bus_append_execute_property, bus_append_kill_property, bus_append_mount_property}},
-    {UNIT_SOCKET, {bus_append_execute_property, bus_append_kill_property, bus_append_socket_property}},
-    {UNIT_SCOPE, {bus_append_kill_property, bus_append_scope_property}},
+    {UNIT_SERVICE,
+     {bus_append_cgroup_property, bus_append_execute_property, bus_append_kill_property,
+      bus_append_service_property}},
+    {UNIT_MOUNT,
+     {bus_append_cgroup_property, bus_append_execute_property, bus_append_kill_property,
+      bus_append_mount_property}},
+    {UNIT_SOCKET,
+     {bus_append_cgroup_property, bus_append_execute_property, bus_append_kill_property,
+      bus_append_socket_property}},
+    {UNIT_SCOPE, {bus_append_cgroup_property, bus_append_kill_property, bus_append_scope_property}},
+    {UNIT_SLICE, {bus_append_cgroup_property}},
     {UNIT_AUTOMOUNT, {bus_append_automount_property}},
     {UNIT_TIMER, {bus_append_timer_property}},
     {UNIT_PATH, {bus_append_path_property}},

@@ -67,11 +67,6 @@ int in_addr_prefixes_reduce(Set *set) {
     return 0;
 }
 
-// Words for prefixes of both families.
-struct NamedPrefixes {
-    const char *name;
-    const char *ipv4, *ipv6;
-};
 static constexpr NamedPrefixes named_prefixes[] = {
     {"any", "0.0.0.0/0", "::/0"},
     {"link-local", "169.254.0.0/16", "fe80::/64"},
@@ -79,13 +74,19 @@ static constexpr NamedPrefixes named_prefixes[] = {
     {"localhost", "127.0.0.0/8", "::1/128"},
 };
 
+const NamedPrefixes *in_addr_prefixes_by_name(const char *name) {
+    for (const NamedPrefixes &named : named_prefixes)
+        if (streq(name, named.name) || (streq(named.name, "localhost") && is_localhost(name)))
+            return &named;
+    return nullptr;
+}
+
 static int add_word(Set **set, const char *word, int family) {
     const char *texts[] = {word, nullptr};
-    for (const NamedPrefixes &named : named_prefixes)
-        if (streq(word, named.name) || (streq(named.name, "localhost") && is_localhost(word))) {
-            texts[0] = family == AF_INET6 ? named.ipv6 : named.ipv4;
-            texts[1] = family == AF_UNSPEC ? named.ipv6 : nullptr;
-        }
+    if (const NamedPrefixes *named = in_addr_prefixes_by_name(word)) {
+        texts[0] = family == AF_INET6 ? named->ipv6 : named->ipv4;
+        texts[1] = family == AF_UNSPEC ? named->ipv6 : nullptr;
+    }
     for (const char *text : texts)
         if (text) {
             InAddrPrefix prefix = {family, 0, {}};

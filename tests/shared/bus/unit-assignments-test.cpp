@@ -253,6 +253,59 @@ TEST(UnitAssignments, Processes) {
     expect_sent(UNIT_SERVICE, cases);
 }
 
+TEST(UnitAssignments, ControlGroups) {
+    static constexpr Case cases[] = {
+        {"MemoryMax=50%", "(MemoryMaxScale u:2147483648)"},
+        {"MemoryMax=1G", "(MemoryMax t:1073741824)"},
+        {"MemoryMax=infinity", "(MemoryMax t:18446744073709551615)"},
+        {"MemoryMax=", "(MemoryMax t:18446744073709551615)"},
+        {"MemoryMax=150%", "Failed to parse MemoryMax=150%: "},
+        {"MemoryLow=", "(MemoryLow t:0)"},
+        {"TasksMax=100", "(TasksMax t:100)"},
+        {"TasksMax=100%", "(TasksMaxScale u:4294967295)"},
+        {"TasksMax=1K", "Failed to parse TasksMax=1K: Invalid argument"},
+        {"CPUQuota=20%", "(CPUQuotaPerSecUSec t:200000)"},
+        {"CPUQuota=250%", "(CPUQuotaPerSecUSec t:2500000)"},
+        {"CPUQuota=", "(CPUQuotaPerSecUSec t:18446744073709551615)"},
+        {"CPUQuota=0%", "CPU quota too small."},
+        {"CPUQuota=2", "CPU quota '2' invalid."},
+        {"CPUQuotaPeriodSec=10ms", "(CPUQuotaPeriodUSec t:10000)"},
+        {"CPUWeight=idle", "(CPUWeight t:0)"},
+        {"CPUWeight=0", "Failed to parse CPUWeight=0: "},
+        {"AllowedCPUs=1", "(AllowedCPUs ay:[2 0 0 0 0 0 0 0])"},
+        {"ManagedOOMMemoryPressureLimit=50%", "(ManagedOOMMemoryPressureLimit u:2147483648)"},
+        {"Delegate=yes", "(Delegate b:1)"},
+        {"Delegate=cpu memory", "(DelegateControllers as:[cpu memory])"},
+
+        {"DeviceAllow=/dev/null rw", "(DeviceAllow a(ss):[(/dev/null rw)])"},
+        {"DeviceAllow=char-pts", "(DeviceAllow a(ss):[(char-pts )])"},
+        {"DeviceAllow=", "(DeviceAllow a(ss):[])"},
+        {"IOReadBandwidthMax=/dev/sda 1M", "(IOReadBandwidthMax a(st):[(/dev/sda 1000000)])"},
+        {"IOWriteIOPSMax=/dev/sda infinity", "(IOWriteIOPSMax a(st):[(/dev/sda 18446744073709551615)])"},
+        {"IOReadBandwidthMax=/dev/sda", "Failed to parse IOReadBandwidthMax value /dev/sda."},
+        {"IOReadBandwidthMax=/dev/sda x", "Failed to parse byte value x: Invalid argument"},
+        {"IODeviceWeight=/dev/sda x", "Failed to parse IODeviceWeight value x: Invalid argument"},
+        {"IODeviceLatencyTargetSec=", "(IODeviceLatencyTargetUSec a(st):[])"},
+        {"IODeviceLatencyTargetSec=/dev/sda 5ms", "(IODeviceLatencyTargetUSec a(st):[(/dev/sda 5000)])"},
+
+        {"IPAddressDeny=any",
+         "(IPAddressDeny a(iayu):[(2 [0 0 0 0] 0) (10 [0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0] 0)])"},
+        {"IPAddressAllow=10.0.0.0/8 fe80::1",
+         "(IPAddressAllow a(iayu):[(2 [10 0 0 0] 8) (10 [254 128 0 0 0 0 0 0 0 0 0 0 0 0 0 1] 128)])"},
+        {"IPAddressAllow=", "(IPAddressAllow a(iayu):[])"},
+        {"IPAddressAllow=any 10.0.0.1", "Failed to parse IP address prefix: any"},
+        {"SocketBindAllow=ipv4:tcp:80-89", "(SocketBindAllow a(iiqq):[(2 6 10 80)])"},
+        {"SocketBindDeny=", "(SocketBindDeny a(iiqq):[])"},
+        {"SocketBindDeny=x", "Failed to parse SocketBindDeny"},
+        {"BPFProgram=egress:/sys/fs/bpf/a:b", "(BPFProgram a(ss):[(egress /sys/fs/bpf/a:b)])"},
+        {"NFTSet=cgroup:inet:filter:set1 user:ip:a:b", "(NFTSet a(iiss):[(3 1 filter set1) (4 2 a b)])"},
+        {"NFTSet=address:inet:filter:set1", "Failed to parse NFTSet"},
+        {"NFTSet=cgroup:inet:filter", "Failed to parse NFTSet"},
+        {"NFTSet=cgroup:inet:filter:set1:x", "Failed to parse NFTSet"},
+    };
+    expect_sent(UNIT_SLICE, cases);
+}
+
 // What users and the log see of a credential whose data can't be read.
 TEST(UnitAssignments, SecretsStayOutOfMessages) {
     for (const char *assignment :
