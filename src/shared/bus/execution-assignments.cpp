@@ -303,5 +303,6 @@ static constexpr SettingNames execution_settings[] = {
     {append_namespaces, {"RestrictNamespaces"}},
 };
 int bus_append_execute_property(cv_bus_message *m, const char *name, const char *value) {
-    return append_listed(execution_settings, m, name, value) ?: append_resource_limit(m, name, value);
+    return append_listed(execution_settings, m, name, value) ?: append_mount_view_setting(m, name, value)
+        ?: append_resource_limit(m, name, value);
 }

@@ -89,7 +89,8 @@ SettingEncoder bus_append_parse_nice, bus_append_ioprio_parse_priority, bus_appe
     bus_append_secure_bits_from_string, bus_append_seccomp_parse_errno_or_action,
     bus_append_ip_tos_from_string, bus_append_parse_ip_protocol;
 
-// The settings by subject.
+// The settings by subject. Those of processes have the view of the file system in a table of its own.
+SettingEncoder append_mount_view_setting;
 SettingEncoder bus_append_cgroup_property, bus_append_execute_property, bus_append_kill_property,
     bus_append_service_property, bus_append_socket_property;
 SettingEncoder bus_append_unit_property, bus_append_timer_property, bus_append_path_property,

@@ -253,6 +253,49 @@ TEST(UnitAssignments, Processes) {
     expect_sent(UNIT_SERVICE, cases);
 }
 
+TEST(UnitAssignments, MountsAndImages) {
+    static constexpr Case cases[] = {
+        {"BindPaths=/a /b:/c  -/d:/e:norbind ",
+         "(BindPaths a(ssbt):[(/a /a 0 16384) (/b /c 0 16384) (/d /e 1 0)])"},
+        {"BindPaths='/a b':/c:rbind /d:/e: /f",
+         "(BindPaths a(ssbt):[(/a b /c 0 16384) (/d /e 0 16384) (/f /f 0 16384)])"},
+        {"BindPaths=/a:", "Missing argument after ':': /a:"},
+        {"BindPaths=/a:/b:ro", "Unknown options: /a:/b:ro"},
+        {"BindPaths='/a", "Failed to parse argument: Invalid argument"},
+        {"BindReadOnlyPaths=", "(BindReadOnlyPaths a(ssbt):[])"},
+        {"TemporaryFileSystem=/run:size=10M,mode=0:x /tmp",
+         "(TemporaryFileSystem a(ss):[(/run size=10M,mode=0:x) (/tmp )])"},
+        {"TemporaryFileSystem=''", "Failed to parse argument: ''"},
+
+        {"RootHash=000102030405060708090a0b0c0d0E0f",
+         "(RootHash ay:[0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15])"},
+        {"RootHash=000102030405060708090a0b0c0d0e",
+         "RootHash= '000102030405060708090a0b0c0d0e' is too short: "},
+        {"RootHash=x", "Failed to decode RootHash= 'x': "},
+        {"RootHash=/x.roothash", "(RootHashPath s:/x.roothash)"},
+        {"RootHashSignature=base64:YWJj", "(RootHashSignature ay:[97 98 99])"},
+        {"RootHashSignature=/x.p7s", "(RootHashSignaturePath s:/x.p7s)"},
+        {"RootHashSignature=YWJj", "'YWJj', not a path but doesn't start with 'base64:': Invalid argument"},
+        {"RootImageOptions=ro usr:noexec", "(RootImageOptions a(ss):[(root ro) (usr noexec)])"},
+        {"RootImageOptions=", "(RootImageOptions a(ss):[])"},
+        {"MountImages=/img.raw:/mnt:root:ro,nodev:usr:noexec /b\\:c:/d:ro",
+         "(MountImages a(ssba(ss)):[(/img.raw /mnt 0 [(root ro,nodev) (usr noexec)]) (/b:c /d 0 [(root "
+         "ro)])])"},
+        {"MountImages=/img.raw", "Missing argument after ':': /img.raw"},
+        {"MountImages=/a\\q:/b", "Failed to parse MountImages= property: /a\\q:/b"},
+        {"ExtensionImages=-/ext.raw /b:usr:ro",
+         "(ExtensionImages a(sba(ss)):[(/ext.raw 1 []) (/b 0 [(usr ro)])])"},
+
+        {"StateDirectory=foo bar:baz",
+         "(StateDirectory as:[foo]) (StateDirectorySymlink a(sst):[(bar baz 0)])"},
+        {"StateDirectory=a//b/", "(StateDirectory as:[a/b])"},
+        {"LogsDirectory=a:b//c", "(LogsDirectorySymlink a(sst):[(a b/c 0)])"},
+        {"StateDirectory=", ""},
+        {"StateDirectory='a", "Failed to parse argument: Invalid argument"},
+    };
+    expect_sent(UNIT_SERVICE, cases);
+}
+
 TEST(UnitAssignments, ControlGroups) {
     static constexpr Case cases[] = {
         {"MemoryMax=50%", "(MemoryMaxScale u:2147483648)"},
