@@ -148,7 +148,8 @@ static int set_stream(const TransientSetting &setting, ExecContext *c) {
 static int set_input_data(const TransientSetting &setting, ExecContext *c) {
     constexpr size_t most = 64 * 1024 * 1024;
     constexpr size_t piece = 384 * 1024; // becomes a line that the reader of the file still takes
-    if (!setting.is("StandardInputData"))
+    constexpr const char *key = "StandardInputData"; // text arrives as bytes, too
+    if (!setting.is(key) && !setting.is("StandardInputText"))
         return 0;
     const void *data;
     size_t size;
@@ -159,7 +160,7 @@ static int set_input_data(const TransientSetting &setting, ExecContext *c) {
         free(c->stdin_data);
         c->stdin_data = nullptr;
         c->stdin_data_size = 0;
-        setting.write("");
+        setting.write_line(key, "");
         return 1;
     }
     if (size > most || c->stdin_data_size > most - size)
@@ -172,7 +173,7 @@ static int set_input_data(const TransientSetting &setting, ExecContext *c) {
         TRY(base64mem(static_cast<const char *>(data) + done, std::min(piece, size - done), Out(text)) < 0
                 ? -ENOMEM
                 : 0);
-        setting.write(text.get());
+        setting.write_line(key, text.get());
     }
     return 1;
 }

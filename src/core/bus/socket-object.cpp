@@ -158,7 +158,11 @@ static int set_symlinks(const TransientSetting &setting, Socket *s) {
 }
 
 static int set_commands(const TransientSetting &setting, Socket *s) {
-    const SocketExecCommand id = socket_exec_command_from_string(setting.name);
+    // Behind "Ex" the flags of the commands have names.
+    const char *const suffix = endswith(setting.name, "Ex");
+    const size_t length = suffix ? size_t(suffix - setting.name) : strlen(setting.name);
+    const OwnedString kind(TRY_NEW(strndup(setting.name, length)));
+    const SocketExecCommand id = socket_exec_command_from_string(kind.get());
     return id < 0 ? 0
                   : bus_set_transient_exec_command(setting.unit, setting.name, &s->exec_command[id],
                                                    setting.message, setting.flags, setting.error);
