@@ -95,11 +95,16 @@ int bus_append_path_property(cv_bus_message *m, const char *name, const char *va
 
 // ---- Mounts ----
 
+static int append_read_write_only(cv_bus_message *m, const char *, const char *value) {
+    return bus_append_parse_boolean(m, "ReadWriteOnly", value);
+}
+
 static constexpr SettingNames mount_settings[] = {
     {bus_append_string, {"What", "Where", "Options", "Type"}},
     {bus_append_parse_sec_rename, {"TimeoutSec"}},
     {bus_append_parse_mode, {"DirectoryMode"}},
-    {bus_append_parse_boolean, {"SloppyOptions", "LazyUnmount", "ForceUnmount", "ReadwriteOnly"}},
+    {bus_append_parse_boolean, {"SloppyOptions", "LazyUnmount", "ForceUnmount"}},
+    {append_read_write_only, {"ReadWriteOnly", "ReadwriteOnly"}}, // the latter is how it was first spelled
 };
 int bus_append_mount_property(cv_bus_message *m, const char *name, const char *value) {
     return append_listed(mount_settings, m, name, value);

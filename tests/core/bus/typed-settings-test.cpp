@@ -200,7 +200,7 @@ TEST_F(TypedSettings, OtherTypes) {
     expect_same(
         "a.path", bus_path_vtable,
         {"PathChanged=/etc/foo", "PathExistsGlob=/a/*", "DirectoryMode=0700", "TriggerLimitIntervalSec=1"});
-    expect_same("mnt.mount", bus_mount_vtable, {"TimeoutSec=10", "LazyUnmount=yes"});
+    expect_same("mnt.mount", bus_mount_vtable, {"TimeoutSec=10", "LazyUnmount=yes", "ReadWriteOnly=yes"});
     expect_same("srv.automount", bus_automount_vtable, {"ExtraOptions=a", "TimeoutIdleSec=5"});
 }
 

@@ -133,6 +133,7 @@ TEST(UnitAssignments, TimersPathsAndMounts) {
     expect_sent(UNIT_PATH, paths);
     static constexpr Case mounts[] = {
         {"TimeoutSec=10", "(TimeoutUSec t:10000000)"},
+        {"ReadwriteOnly=yes", "(ReadWriteOnly b:1)"},
     };
     expect_sent(UNIT_MOUNT, mounts);
     static constexpr Case automounts[] = {
