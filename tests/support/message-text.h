@@ -33,6 +33,7 @@ inline std::string text_of_values(cv_bus_message *m) {
                 : type == 'b'       ? value.yes ? "true" : "false"
                 : type == 'd'       ? std::to_string(value.real)
                 : type == 'i'       ? std::to_string(value.integer)
+                : type == 'x'       ? std::to_string(int64_t(value.number))
                 : type == 'h'       ? text_of_file("/proc/self/fd/" + std::to_string(value.integer))
                                     : std::to_string(value.number);
     }

@@ -13,17 +13,6 @@ static Manager *manager_of(void *manager) { return static_cast<Manager *>(manage
 
 // ---- What an operation did, or why it failed ----
 
-struct ChangeList {
-    InstallChange *items = nullptr;
-    size_t n = 0;
-
-    ChangeList() = default;
-    ChangeList(const ChangeList &) = delete;
-    ~ChangeList() { install_changes_free(items, n); }
-    const InstallChange *begin() const { return items; }
-    const InstallChange *end() const { return items + n; }
-};
-
 // Each text takes the path of the change.
 static constexpr struct {
     int error;
@@ -60,14 +49,14 @@ static int describe_failure(cv_bus_error *error, const InstallChange &change) {
 }
 
 // The first change that failed says more than the result of the whole.
-static int install_error(cv_bus_error *error, int result, const ChangeList &changes) {
+static int install_error(cv_bus_error *error, int result, const InstallChanges &changes) {
     for (const InstallChange &change : changes)
         if (change.type < 0)
             return describe_failure(error, change);
     return result < 0 ? result : -EINVAL;
 }
 
-static int append_changes(cv_bus_message *reply, const ChangeList &changes) {
+static int append_changes(cv_bus_message *reply, const InstallChanges &changes) {
     TRY(cv_bus_message_open_container(reply, 'a', "(sss)"));
     for (const InstallChange &change : changes)
         if (change.type >= 0)
@@ -81,7 +70,7 @@ static int append_changes(cv_bus_message *reply, const ChangeList &changes) {
 enum class Installable { Untold, No, Yes };
 
 static int reply_changes(Manager *m, cv_bus_message *message, Installable installable,
-                         const ChangeList &changes, cv_bus_error *error) {
+                         const InstallChanges &changes, cv_bus_error *error) {
     bool any_link = false, any_success = false;
     for (const InstallChange &change : changes) {
         any_link |= change.type == INSTALL_CHANGE_SYMLINK || change.type == INSTALL_CHANGE_UNLINK;
@@ -105,7 +94,7 @@ static int reply_changes(Manager *m, cv_bus_message *message, Installable instal
 // For callers that may do it. The operation gets the list for its changes.
 static int run_install(Manager *m, cv_bus_message *message, bool tells_info, cv_bus_error *error,
                        auto operation) {
-    ChangeList changes;
+    InstallChanges changes;
     const int r = operation(&changes.items, &changes.n);
     if (changes.n > 0)
         m->unit_file_state_outdated = true;
@@ -226,7 +215,7 @@ MANAGER_METHOD(manager_method_set_default_target) {
     int force;
     TRY(cv_bus_message_read(message, "sb", &name, &force));
     REQUIRE_ACCESS(bus_verify_manage_unit_files_async(m, message, error));
-    ChangeList changes; // no loaded unit is out of date with them
+    InstallChanges changes; // no loaded unit is out of date with them
     const int r = unit_file_set_default(m->runtime_scope, flag_if(force, UNIT_FILE_FORCE), nullptr, name,
                                         &changes.items, &changes.n);
     return r < 0 ? install_error(error, r, changes)
@@ -283,7 +272,7 @@ MANAGER_METHOD(manager_method_get_unit_file_links) {
     int runtime;
     TRY(cv_bus_message_read(message, "sb", &name, &runtime));
     char *names[] = {name, nullptr};
-    ChangeList changes;
+    InstallChanges changes;
     const int r = unit_file_disable(manager_of(manager)->runtime_scope,
                                     UNIT_FILE_DRY_RUN | flag_if(runtime, UNIT_FILE_RUNTIME), nullptr, names,
                                     &changes.items, &changes.n);

@@ -97,6 +97,8 @@ int bus_match_signal_async(cv_bus *bus, cv_bus_slot **ret_slot, const BusLocator
     return cv_bus_match_signal_async(bus, ret_slot, PLACE, member, callback, install_callback, userdata);
 }
 
+int dummy_install_callback(cv_bus_message *, void *, cv_bus_error *) { return 1; }
+
 int bus_message_new_method_call(cv_bus *bus, cv_bus_message **ret, const BusLocator *locator,
                                 const char *member) {
     check(locator);

@@ -42,6 +42,8 @@ int bus_match_signal(cv_bus *bus, cv_bus_slot **ret_slot, const BusLocator *loca
 int bus_match_signal_async(cv_bus *bus, cv_bus_slot **ret_slot, const BusLocator *locator, const char *member,
                            cv_bus_message_handler callback, cv_bus_message_handler install_callback,
                            void *userdata);
+// The install callback for when nothing depends on whether the broker passes the signals on.
+int dummy_install_callback(cv_bus_message *m, void *userdata, cv_bus_error *error);
 int bus_message_new_method_call(cv_bus *bus, cv_bus_message **ret, const BusLocator *locator,
                                 const char *member);
 CV_API_END

@@ -125,3 +125,15 @@ int install_name_printf(RuntimeScope scope, const InstallInfo *info, const char 
 DECLARE_NAMES(unit_file_state, UnitFileState);
 DECLARE_NAMES(install_change_type, InstallChangeType);
 CV_API_END
+
+// The changes of an operation: unit_file_mask(…, &changes.items, &changes.n)
+struct InstallChanges {
+    InstallChange *items = nullptr;
+    size_t n = 0;
+
+    InstallChanges() = default;
+    InstallChanges(const InstallChanges &) = delete;
+    ~InstallChanges() { install_changes_free(items, n); }
+    const InstallChange *begin() const { return items; }
+    const InstallChange *end() const { return items + n; }
+};
