@@ -41,7 +41,9 @@ int dev_is_devtmpfs(void) {
 int mount_fd(const char *source, int target_fd, const char *type, unsigned long flags, const void *data) {
     if (mount(source, ProcFdPath(target_fd), type, flags, data) >= 0)
         return 0;
-    return errno == ENOENT ? proc_fd_enoent_errno() : -errno;
+    const int error = errno == ENOENT ? proc_fd_enoent_errno() : -errno;
+    // When the target is there, it is the source that isn't.
+    return error == -EBADF && fcntl(target_fd, F_GETFD) >= 0 ? -ENOENT : error;
 }
 
 int mount_nofollow(const char *source, const char *target, const char *type, unsigned long flags,
