@@ -102,6 +102,8 @@ static int describe_start(const StartedCommand &c, strv *variables) {
         TRY(strv_extend_assignment(variables, "INVOCATION_ID", c.params.invocation_id_string));
     TRY(strv_extend_assignment(variables, "JOURNAL_STREAM", journal_stream_id(c).get()));
     TRY(strv_extend_assignment(variables, "LOG_NAMESPACE", c.context.log_namespace));
+    if (c.params.flags & EXEC_NSS_DYNAMIC_BYPASS) // the manager may be waiting for this very command
+        TRY(strv_extend(variables, "CORVANE_BYPASS_USERDB=io.corvane.DynamicUser"));
     return strv_extendf(variables, "CORVANE_EXEC_PID=%i", getpid());
 }
 

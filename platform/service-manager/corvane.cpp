@@ -11,6 +11,8 @@
 #include "basic/process/signal-names.h"
 #include "basic/system/resource-limits.h"
 #include "basic/system/virtualization.h"
+#include "basic/text/paths.h"
+#include "basic/users/user-identity.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager-state-lines.h"
 #include "core/manager/run-time-settings.h"
@@ -22,6 +24,7 @@
 #include "platform/service-manager/machine-start.h"
 #include "platform/service-manager/next-stage.h"
 #include "shared/containers/descriptor-set.h"
+#include "shared/machine/device-folder.h"
 
 #include <getopt.h>
 #include <sys/stat.h>
@@ -189,10 +192,23 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
         return log_emergency_errno(r, "Failed to start up manager: %m");
     while (o.switched_root && cv_event_run(m->event, 0) > 0)
         ; // what ended with the old root has to be known before it can start again
-    if ((!state || o.switched_root) && start_unit(m.get(), o.unit) < 0)
-        TRY(start_unit(m.get(), "rescue.target"));
+    if (!state || o.switched_root) {
+        r = start_unit(m.get(), o.unit);
+        if (r < 0)
+            TRY(o.scope == RUNTIME_SCOPE_SYSTEM ? start_unit(m.get(), "rescue.target") : r);
+    }
     *ret = m.release();
     return 0;
+}
+
+// Units of a user need things to see in place of what they may not see, as those of the system have them.
+static void start_session() {
+    const char *const runtime = getenv("XDG_RUNTIME_DIR");
+    const OwnedString folder = runtime ? path_join(runtime, "corvane") : OwnedString();
+    if (!folder)
+        return; // the manager will say so
+    (void) mkdir(folder.get(), 0755);
+    (void) make_inaccessible_nodes(folder.get(), UID_INVALID, GID_INVALID);
 }
 
 // Until it is to become something else than this manager.
@@ -242,6 +258,8 @@ int main(int argc, char *argv[]) {
         give_up();
     if (is_first)
         umask(0); // sockets have the modes that are asked for
+    if (options.scope == RUNTIME_SCOPE_USER)
+        start_session();
     if (!is_first && make_reaper_process(true) < 0)
         log_warning_errno(errno, "Failed to make us a subreaper, ignoring: %m");
     const Program program = {readlink_malloc("/proc/self/exe", Out(path)) < 0 ? argv[0] : path.get(), argv};

@@ -190,7 +190,7 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
         NEED("SETSID", checked(setsid()), "Failed to create a new process session: %m");
     ask_for_permission(c);
 
-    if (c.changes_user()) {
+    if (c.is_sandboxed()) {
         find_identity(c);
         tell_identity_to_manager(c);
     }
@@ -209,8 +209,12 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
     if (c.changes_user())
         open_login_session(c);
 
+    // In a user namespace of its own a process may make the others, too; root had better make them before.
+    const bool is_root = geteuid() == 0;
     if (c.is_sandboxed()) {
         restrict_file_systems(c);
+        if (!is_root)
+            enter_user_namespace(c);
         enter_shared_namespaces(c);
     }
     set_up_file_system(c);
@@ -218,9 +222,11 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
     const OwnedStrings arguments = expand_arguments(c);
     number_passed_descriptors(c);
     set_resource_limits(c);
-    if (c.is_sandboxed()) {
+    if (c.changes_user())
         join_groups(c);
-        enter_user_namespace(c);
+    if (c.is_sandboxed()) {
+        if (is_root)
+            enter_user_namespace(c);
         set_security_labels(c, program.get());
         become_user(c);
     }

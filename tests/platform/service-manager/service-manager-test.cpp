@@ -157,6 +157,41 @@ TEST(ServiceManager, DoesWhatClientsAsk) {
     });
 }
 
+// A manager without privileges, whose own units are in a sandbox all the same.
+TEST(ServiceManager, UsersHaveTheirOwn) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string units = "config/corvane/user/";
+        machine.folder.file(units + "default.target", "[Unit]\nRequires=mine.service\nAfter=mine.service\n");
+        machine.folder.file(
+            units + "mine.service",
+            "[Service]\nType=oneshot\nRemainAfterExit=yes\nPrivateUsers=yes\nPrivateTmp=yes\n"
+            "ProtectSystem=strict\nReadWritePaths=/srv\nExecStop=/bin/sh -c 'echo bye >> /srv/seen'\n" +
+                shell("exec > /srv/seen 2>&1; id -u; ls -A /tmp; touch /usr/mine; echo done"));
+        machine.folder.file(units + "exit.target", "[Unit]\nDefaultDependencies=no\nAfter=shutdown.target\n"
+                                                   "Requires=shutdown.target exit.service\n");
+        machine.folder.file(
+            units + "exit.service",
+            "[Unit]\nDefaultDependencies=no\nAfter=shutdown.target\nSuccessAction=exit-force\n"
+            "[Service]\nSlice=-.slice\nType=oneshot\nExecStart=/bin/true\n");
+        for (const char *name : {"basic", "shutdown"})
+            machine.folder.file(units + name + ".target", "[Unit]\nDefaultDependencies=no\n");
+        machine.unit("user.service", "[Service]\nType=notify\nUser=daemon\nDelegate=yes\n"
+                                     "ExecStartPre=+/bin/install -d -o daemon /run/user /run/user/1\n"
+                                     "Environment=XDG_RUNTIME_DIR=/run/user/1 XDG_CONFIG_HOME=/srv/config\n"
+                                     "ExecStart=/usr/lib/corvane/corvane --user --log-target=console\n"
+                                     "StandardError=file:/srv/errors\n");
+        machine.boot("user.service");
+        EXPECT_TRUE(machine.logs("user.service: Changed start -> running")) << machine.text("errors");
+        EXPECT_TRUE(machine.writes("seen", "done")) << machine.text("errors");
+        EXPECT_EQ(machine.text("seen"), "1\ntouch: cannot touch '/usr/mine': Read-only file system\ndone\n");
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
+        EXPECT_TRUE(machine.writes("seen", "bye")) << machine.text("errors");
+        EXPECT_THAT(machine.text("log"),
+                    HasSubstr("user.service: Main process exited, code=exited, status=0/SUCCESS"));
+    });
+}
+
 TEST(ServiceManager, StopsInReverseOrder) {
     in_small_machine([](SmallMachine &machine) {
         const std::string stop = "ExecStop=/bin/sh -c 'sleep 0.2; echo %p >> /srv/stops'\n";

@@ -68,8 +68,10 @@ static void mount_new(const char *type, const char *place, const char *options =
     mount_new("proc", "/proc");
     mount_new("sysfs", "/sys");
     mount_new("cgroup2", "/sys/fs/cgroup");
-    for (const char *changing : {"/run", "/tmp", "/var/tmp", "/var/lib"})
+    for (const char *changing : {"/run", "/var/lib"})
         mount_new("tmpfs", changing, "mode=0755");
+    for (const char *shared : {"/tmp", "/var/tmp"})
+        mount_new("tmpfs", shared, "mode=1777");
     must("passing on mounts", mount(nullptr, "/", nullptr, MS_SHARED | MS_REC, nullptr)); // as on any machine
     const char *const arguments[] = {"corvane", "--log-target=console", "--log-level=debug",
                                      "--show-status=no", nullptr};
