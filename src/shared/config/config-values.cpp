@@ -19,14 +19,10 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/config/setting-checks.h"
+#include "shared/config/setting-parsers.h"
 #include "shared/net/dns-names.h"
 
 #include <stdint.h>
-
-// Begins a parser: the place where it stores its value.
-#define TARGET(Type, target)                                                                                 \
-    check(filename &&lvalue &&rvalue &&data);                                                                \
-    Type *const target = static_cast<Type *>(data)
 
 // For readers that return the value.
 template <typename Number> static int store(int value, Number *target) {
