@@ -1,0 +1,114 @@
+#pragma once
+// Words for the settings of virtual network links. The values are the kernel's.
+#include "basic/text/name-table.h"
+#include "fundamental/api.h"
+
+// ---- Several links as one ----
+
+enum BondMode : int {
+    NETDEV_BOND_MODE_BALANCE_RR,
+    NETDEV_BOND_MODE_ACTIVE_BACKUP,
+    NETDEV_BOND_MODE_BALANCE_XOR,
+    NETDEV_BOND_MODE_BROADCAST,
+    NETDEV_BOND_MODE_802_3AD,
+    NETDEV_BOND_MODE_BALANCE_TLB,
+    NETDEV_BOND_MODE_BALANCE_ALB,
+    _NETDEV_BOND_MODE_MAX,
+};
+
+enum BondXmitHashPolicy : int {
+    NETDEV_BOND_XMIT_HASH_POLICY_LAYER2,
+    NETDEV_BOND_XMIT_HASH_POLICY_LAYER34,
+    NETDEV_BOND_XMIT_HASH_POLICY_LAYER23,
+    NETDEV_BOND_XMIT_HASH_POLICY_ENCAP23,
+    NETDEV_BOND_XMIT_HASH_POLICY_ENCAP34,
+    _NETDEV_BOND_XMIT_HASH_POLICY_MAX,
+};
+
+enum BondLacpRate : int {
+    NETDEV_BOND_LACP_RATE_SLOW,
+    NETDEV_BOND_LACP_RATE_FAST,
+    _NETDEV_BOND_LACP_RATE_MAX,
+};
+
+enum BondAdSelect : int {
+    NETDEV_BOND_AD_SELECT_STABLE,
+    NETDEV_BOND_AD_SELECT_BANDWIDTH,
+    NETDEV_BOND_AD_SELECT_COUNT,
+    _NETDEV_BOND_AD_SELECT_MAX,
+};
+
+enum BondFailOverMac : int {
+    NETDEV_BOND_FAIL_OVER_MAC_NONE,
+    NETDEV_BOND_FAIL_OVER_MAC_ACTIVE,
+    NETDEV_BOND_FAIL_OVER_MAC_FOLLOW,
+    _NETDEV_BOND_FAIL_OVER_MAC_MAX,
+};
+
+enum BondArpValidate : int {
+    NETDEV_BOND_ARP_VALIDATE_NONE,
+    NETDEV_BOND_ARP_VALIDATE_ACTIVE,
+    NETDEV_BOND_ARP_VALIDATE_BACKUP,
+    NETDEV_BOND_ARP_VALIDATE_ALL,
+    _NETDEV_BOND_ARP_VALIDATE_MAX,
+};
+
+enum BondArpAllTargets : int {
+    NETDEV_BOND_ARP_ALL_TARGETS_ANY,
+    NETDEV_BOND_ARP_ALL_TARGETS_ALL,
+    _NETDEV_BOND_ARP_ALL_TARGETS_MAX,
+};
+
+enum BondPrimaryReselect : int {
+    NETDEV_BOND_PRIMARY_RESELECT_ALWAYS,
+    NETDEV_BOND_PRIMARY_RESELECT_BETTER,
+    NETDEV_BOND_PRIMARY_RESELECT_FAILURE,
+    _NETDEV_BOND_PRIMARY_RESELECT_MAX,
+};
+
+// ---- Several links on one ----
+
+enum IPVlanMode : int {
+    NETDEV_IPVLAN_MODE_L2,
+    NETDEV_IPVLAN_MODE_L3,
+    NETDEV_IPVLAN_MODE_L3S,
+    _NETDEV_IPVLAN_MODE_MAX,
+};
+
+enum IPVlanFlags : int {
+    NETDEV_IPVLAN_FLAGS_BRIDGE,
+    NETDEV_IPVLAN_FLAGS_PRIVATE,
+    NETDEV_IPVLAN_FLAGS_VEPA,
+    _NETDEV_IPVLAN_FLAGS_MAX,
+};
+
+enum MacVlanMode : int {
+    NETDEV_MACVLAN_MODE_PRIVATE = 1,
+    NETDEV_MACVLAN_MODE_VEPA = 2,
+    NETDEV_MACVLAN_MODE_BRIDGE = 4,
+    NETDEV_MACVLAN_MODE_PASSTHRU = 8,
+    NETDEV_MACVLAN_MODE_SOURCE = 16,
+    _NETDEV_MACVLAN_MODE_MAX,
+};
+
+enum GeneveDF : int { // whether packets may be divided
+    NETDEV_GENEVE_DF_UNSET,
+    NETDEV_GENEVE_DF_SET,
+    NETDEV_GENEVE_DF_INHERIT,
+    _NETDEV_GENEVE_DF_MAX,
+};
+
+CV_API_BEGIN
+DECLARE_NAMES(bond_mode, BondMode);
+DECLARE_NAMES(bond_xmit_hash_policy, BondXmitHashPolicy);
+DECLARE_NAMES(bond_lacp_rate, BondLacpRate);
+DECLARE_NAMES(bond_ad_select, BondAdSelect);
+DECLARE_NAMES(bond_fail_over_mac, BondFailOverMac);
+DECLARE_NAMES(bond_arp_validate, BondArpValidate);
+DECLARE_NAMES(bond_arp_all_targets, BondArpAllTargets);
+DECLARE_NAMES(bond_primary_reselect, BondPrimaryReselect);
+DECLARE_NAMES(ipvlan_mode, IPVlanMode);
+DECLARE_NAMES(ipvlan_flags, IPVlanFlags);
+DECLARE_NAMES(macvlan_mode, MacVlanMode);
+DECLARE_NAMES(geneve_df, GeneveDF);
+CV_API_END
