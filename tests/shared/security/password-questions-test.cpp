@@ -3,6 +3,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/time/time-values.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/password-agent.h"
 #include "tests/support/pseudo-terminal.h"
 
 #include <filesystem>
@@ -96,33 +97,6 @@ TEST(PasswordPrompt, EndsWithoutAnAnswer) {
     EXPECT_EQ(ask("", 0, path), -ENOENT);
     other.join();
 }
-
-namespace {
-
-// Plays an agent: waits for a question and returns its text.
-std::string next_question(std::string *ret_socket) {
-    for (int i = 0; i < 300; i++, usleep(10'000))
-        if (std::filesystem::exists("/run/corvane/ask-password"))
-            for (const auto &entry : std::filesystem::directory_iterator("/run/corvane/ask-password"))
-                if (entry.path().filename().string().starts_with("ask.")) {
-                    std::ifstream f(entry.path());
-                    const std::string text(std::istreambuf_iterator<char>(f), {});
-                    const size_t at = text.find("Socket=") + 7;
-                    *ret_socket = text.substr(at, text.find('\n', at) - at);
-                    return text;
-                }
-    return "";
-}
-
-void reply(const std::string &path, const std::string &packet) {
-    const OwnedFd fd(socket(AF_UNIX, SOCK_DGRAM, 0));
-    sockaddr_un address = {AF_UNIX, ""};
-    strcpy(address.sun_path, path.c_str());
-    EXPECT_EQ(sendto(fd.get(), packet.data(), packet.size(), 0, reinterpret_cast<sockaddr *>(&address), sizeof address),
-              static_cast<ssize_t>(packet.size()));
-}
-
-} // namespace
 
 TEST(PasswordAgent, AnswersThroughTheSocketOfTheQuestion) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
