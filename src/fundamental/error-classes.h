@@ -27,3 +27,9 @@ constexpr bool ERRNO_IS_XATTR_ABSENT(int error) {
 constexpr bool ERRNO_IS_PRIVILEGE(int error) {
     return error == EPERM || error == -EPERM || error == EACCES || error == -EACCES;
 }
+
+// The device isn't there, or not any more.
+constexpr bool ERRNO_IS_DEVICE_ABSENT(int error) {
+    const int number = error < 0 ? -error : error;
+    return number == ENODEV || number == ENXIO || number == ENOENT;
+}

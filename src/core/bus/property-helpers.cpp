@@ -415,7 +415,8 @@ static int add_mount_options(cv_bus_message *message, cv_bus_error *error, Mount
 
     const OwnedString escaped(TRY_NEW(shell_escape(options, ":")));
     TRY_NEW(strextend_with_separator(text, separator, strjoin(partition, ":", escaped.get()).get()));
-    TRY(mount_options_append(list, designator, TRY_NEW(copy_text(options))));
+    OwnedString copy = TRY_NEW(copy_text(options));
+    TRY(mount_options_append(list, designator, InOut(copy)));
     return 1;
 }
 

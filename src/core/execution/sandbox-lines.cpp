@@ -27,9 +27,9 @@ static int read_partition_options(const char *word, MountOptions **head) {
     if (TRY(next_piece(&word, Out(name), ":")) == 0)
         return 0;
     if (TRY(next_piece(&word, Out(options), ":")) == 0)
-        return mount_options_append(head, PARTITION_ROOT, static_cast<OwnedString &&>(name));
+        return mount_options_append(head, PARTITION_ROOT, InOut(name));
     const PartitionDesignator designator = partition_designator_from_string(name.get());
-    return designator < 0 ? 0 : mount_options_append(head, designator, static_cast<OwnedString &&>(options));
+    return designator < 0 ? 0 : mount_options_append(head, designator, InOut(options));
 }
 
 static constexpr ExtractFlags whole_words = EXTRACT_UNQUOTE | EXTRACT_RETAIN_ESCAPE;
@@ -50,7 +50,7 @@ int read_image_options(ExecContext &c, const char *value) {
         const PartitionDesignator designator = partition_designator_from_string(name.get());
         TRY(designator);
         TRY(next_piece(&cursor, Out(options), ":"));
-        TRY(mount_options_append(&c.root_image_options, designator, static_cast<OwnedString &&>(options)));
+        TRY(mount_options_append(&c.root_image_options, designator, InOut(options)));
     }
     return 0;
 }

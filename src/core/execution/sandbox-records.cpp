@@ -77,22 +77,6 @@ void temporary_filesystem_free_many(TemporaryFileSystem *t, size_t n) {
     free(t);
 }
 
-MountOptions *mount_options_free_all(MountOptions *options) {
-    for (MountOptions *o : each_in_list<&MountOptions::mount_options>(options)) {
-        free(o->options);
-        free(o);
-    }
-    return nullptr;
-}
-
-int mount_options_append(MountOptions **head, PartitionDesignator designator, OwnedString options) {
-    MountOptions *item = TRY_NEW(allocate_zeroed<MountOptions>());
-    item->partition_designator = designator;
-    item->options = options.release();
-    list_append<&MountOptions::mount_options>(*head, item);
-    return 0;
-}
-
 static int copy_mount_options(const MountOptions *from, OwnedMountOptions &to) {
     MountOptions *last = nullptr;
     for (const MountOptions *o = from; o; o = o->mount_options.next) {

@@ -1,15 +1,13 @@
 #pragma once
 // What a unit's processes see of the file system: the settings that protect it, and the mounts that the
 // administrator asks for.
-#include "basic/containers/linked-list.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 #include "fundamental/memory-blocks.h"
+#include "shared/images/mount-options.h"
 
 #include <errno.h>
 #include <stddef.h>
-
-enum PartitionDesignator : int;
 
 enum ProtectHome : int {
     PROTECT_HOME_NO,
@@ -36,12 +34,6 @@ enum ProtectProc : int {
     _PROTECT_PROC_INVALID = -EINVAL,
 };
 enum ProcSubset : int { PROC_SUBSET_ALL, PROC_SUBSET_PID, _PROC_SUBSET_MAX, _PROC_SUBSET_INVALID = -EINVAL };
-
-struct MountOptions {
-    PartitionDesignator partition_designator;
-    char *options;
-    ListLinks<MountOptions> mount_options;
-};
 
 struct BindMount {
     char *source, *destination;
@@ -78,8 +70,4 @@ int temporary_filesystem_add(TemporaryFileSystem **t, size_t *n, const char *pat
 void temporary_filesystem_free_many(TemporaryFileSystem *t, size_t n);
 int mount_image_add(MountImage **m, size_t *n, const MountImage *item);
 MountImage *mount_image_free_many(MountImage *m, size_t *n);
-MountOptions *mount_options_free_all(MountOptions *options);
 CV_API_END
-
-using OwnedMountOptions = Owned<MountOptions, mount_options_free_all>;
-int mount_options_append(MountOptions **head, PartitionDesignator designator, OwnedString options);

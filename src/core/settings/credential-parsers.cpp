@@ -218,8 +218,7 @@ static int add_partition_options(const Unit *u, const char *unit, const char *fi
     const int r = unit_full_printf_full(u, text, SETTING_TEXT_MAX, Out(expanded));
     if (r < 0)
         return ignore_setting(r, "Failed to resolve unit specifiers in %s, ignoring: %m", text);
-    return mount_options_append(options, designator, static_cast<OwnedString &&>(expanded)) < 0 ? log_oom()
-                                                                                                : 1;
+    return mount_options_append(options, designator, InOut(expanded)) < 0 ? log_oom() : 1;
 }
 
 // MountImages= and ExtensionImages=, whose images have no destination of their own.

@@ -7,11 +7,13 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "shared/images/dissected-images.h"
 #include "shared/images/extension-release.h"
 #include "shared/images/image-locks.h"
 #include "shared/machine/host-name.h"
 
 #include <fcntl.h>
+#include <linux/loop.h>
 #include <sys/file.h>
 #include <utility>
 
@@ -69,8 +71,24 @@ static int read_tree(Image *i) {
     return 0;
 }
 
-// Waits for the reader of dissected images.
-extern "C" int image_read_disk_metadata(Image *i, const ImagePolicy *policy);
+// ---- Disk images ----
+
+static int read_disk(Image *i, const ImagePolicy *policy) {
+    OwnedLoopDevice loop;
+    OwnedDissectedImage found;
+    TRY(loop_device_make_by_path_at(AT_FDCWD, i->path, O_RDONLY, UINT32_MAX, LO_FLAGS_PARTSCAN, LOCK_SH,
+                                    Out(loop)));
+    TRY(dissect_loop_device(loop.get(), nullptr, nullptr, policy,
+                            DISSECT_IMAGE_READ_ONLY | DISSECT_IMAGE_GENERIC_ROOT |
+                                DISSECT_IMAGE_REQUIRE_ROOT | DISSECT_IMAGE_USR_NO_ROOT |
+                                DISSECT_IMAGE_RELAX_VAR_CHECK | DISSECT_IMAGE_ADD_PARTITION_DEVICES |
+                                DISSECT_IMAGE_PIN_PARTITION_DEVICES,
+                            Out(found)));
+    TRY(dissected_image_acquire_metadata(found.get(),
+                                         DISSECT_IMAGE_VALIDATE_OS | DISSECT_IMAGE_VALIDATE_OS_EXT));
+    take_metadata(i, found.get());
+    return 0;
+}
 
 int image_read_metadata(Image *i, const ImagePolicy *image_policy) {
     check(i);
@@ -83,7 +101,7 @@ int image_read_metadata(Image *i, const ImagePolicy *image_policy) {
         break;
     case IMAGE_RAW:
     case IMAGE_BLOCK:
-        TRY(image_read_disk_metadata(i, image_policy));
+        TRY(read_disk(i, image_policy));
         break;
     default:
         return -EOPNOTSUPP;

@@ -2,6 +2,7 @@
 
 #include "basic/text/string-vector.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "shared/images/file-system-making.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
@@ -39,7 +40,7 @@ void expect_system(const Image *image) {
 } // namespace
 
 TEST(ImageMetadata, ComesFromTheFilesOfATree) {
-    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
         const ScratchFolder scratch;
         put_system(scratch);
         const OwnedImage image = image_at(scratch.path("system"));
@@ -57,5 +58,20 @@ TEST(ImageMetadata, ComesFromTheFilesOfATree) {
         const OwnedImage extension = image_at(scratch.path("more"));
         ASSERT_EQ(image_read_metadata(extension.get(), nullptr), 0);
         EXPECT_EQ(text_of(extension->sysext_release), "ID small");
+    });
+}
+
+TEST(ImageMetadata, ComesFromDiskImages) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
+        const ScratchFolder scratch;
+        put_system(scratch);
+        const std::string path = scratch.file("disk.raw");
+        ASSERT_EQ(truncate(path.c_str(), 16 << 20), 0);
+        if (make_filesystem(path.c_str(), "ext4", "", scratch.path("system").c_str(), {}, false, true, 0,
+                            nullptr) < 0)
+            GTEST_SKIP() << "mkfs.ext4 is missing";
+        const OwnedImage image = image_at(path);
+        ASSERT_EQ(image_read_metadata(image.get(), nullptr), 0);
+        expect_system(image.get());
     });
 }

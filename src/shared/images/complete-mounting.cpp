@@ -1,0 +1,184 @@
+// From the path of an image to its mounted file systems.
+#include "basic/files/proc-descriptor.h"
+#include "basic/files/release-files.h"
+#include "basic/io/descriptor.h"
+#include "basic/log/log.h"
+#include "basic/process/namespace-entry.h"
+#include "basic/text/string-vector.h"
+#include "basic/users/user-identity.h"
+#include "fundamental/check.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+#include "fundamental/text-basics.h"
+#include "shared/images/dissected-images.h"
+#include "shared/images/extension-release.h"
+#include "shared/machine/fstab-options.h"
+#include "shared/machine/mounting.h"
+#include "shared/security/labelled-files.h"
+
+#include <fcntl.h>
+#include <linux/loop.h>
+#include <string.h>
+#include <sys/file.h>
+
+constexpr char PRIVATE_ROOT[] = "/run/corvane/mount-rootfs";
+
+// ---- For units ----
+
+namespace {
+// The system that an extension is for.
+struct HostRelease {
+    const char *id, *version_id, *sysext_level, *confext_level, *scope;
+};
+} // namespace
+
+static bool relaxes_release_check(const MountOptions *options) {
+    if (!options)
+        return false;
+    const char *texts[] = {mount_options_from_designator(options, PARTITION_ROOT),
+                           mount_options_from_designator(options, PARTITION_USR), options->options};
+    for (const char *text : texts)
+        if (text && fstab_test_option(text, "x-corvane.relax-extension-release-check\0"))
+            return true;
+    return false;
+}
+
+static int dissect_image_or_file_system(LoopDevice *loop, const VeritySettings *verity,
+                                        const MountOptions *options, const ImagePolicy *policy,
+                                        DissectImageFlags flags, DissectedImage **ret) {
+    int r = dissect_loop_device(loop, verity, options, policy, flags, ret);
+    if (r == -ENOPKG && !verity->data_path)
+        r = dissect_loop_device(loop, verity, options, policy, flags | DISSECT_IMAGE_NO_PARTITION_TABLE, ret);
+    return r < 0 ? log_debug_errno(r, "Failed to dissect image: %m") : 0;
+}
+
+static int empty_destination(const char *dest) {
+    int r = mkdir_p_label(dest, 0755);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to create destination directory %s: %m", dest);
+    r = umount_recursive_full(dest, 0, nullptr);
+    return r < 0 ? log_debug_errno(r, "Failed to umount under destination directory %s: %m", dest) : 0;
+}
+
+static int check_extension(const char *root, const char *name, const HostRelease &host, bool relaxed) {
+    OwnedStrings release;
+    ImageClass kind = IMAGE_SYSEXT;
+    int r = load_extension_release_pairs(root, kind, name, relaxed, Out(release));
+    if (r == -ENOENT)
+        r = load_extension_release_pairs(root, kind = IMAGE_CONFEXT, name, relaxed, Out(release));
+    if (r < 0)
+        return log_debug_errno(r, "Failed to parse image %s extension-release metadata: %m", name);
+    r = extension_release_validate(name, host.id, host.version_id,
+                                   kind == IMAGE_SYSEXT ? host.sysext_level : host.confext_level, host.scope,
+                                   release.get(), kind);
+    if (r == 0)
+        return log_debug_errno(synthetic_errno(ESTALE),
+                               "Image %s extension-release metadata does not match the root's", name);
+    return r < 0 ? log_debug_errno(
+                       r,
+                       "Failed to compare image %s extension-release metadata with the root's os-release: %m",
+                       name)
+                 : 0;
+}
+
+int verity_dissect_and_mount(int src_fd, const char *src, const char *dest, const MountOptions *options,
+                             const ImagePolicy *image_policy, const char *required_host_os_release_id,
+                             const char *required_host_os_release_version_id,
+                             const char *required_host_os_release_sysext_level,
+                             const char *required_host_os_release_confext_level,
+                             const char *required_sysext_scope, DissectedImage **ret_image) {
+    check(src);
+    check(!required_host_os_release_id || (*required_host_os_release_id && dest));
+    const bool relaxed = relaxes_release_check(options);
+    OwnedVeritySettings verity;
+    int r = verity_settings_load(&verity, src, nullptr, nullptr);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to load root hash: %m");
+    DissectImageFlags flags = DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
+    if (verity.data_path)
+        flags = flags | DISSECT_IMAGE_NO_PARTITION_TABLE;
+    if (relaxed)
+        flags = flags | DISSECT_IMAGE_RELAX_SYSEXT_CHECK;
+
+    OwnedLoopDevice loop;
+    r = loop_device_make_by_path_at(AT_FDCWD, src_fd >= 0 ? ProcFdPath(src_fd) : src, -1, UINT32_MAX,
+                                    verity.data_path ? 0 : LO_FLAGS_PARTSCAN, LOCK_SH, Out(loop));
+    if (r < 0)
+        return log_debug_errno(r, "Failed to create loop device for image: %m");
+    OwnedDissectedImage image;
+    TRY(dissect_image_or_file_system(loop.get(), &verity, options, image_policy, flags, Out(image)));
+    TRY(dissected_image_load_verity_sig_partition(image.get(), loop->fd, &verity));
+    r = dissected_image_decrypt(image.get(), nullptr, &verity, flags);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to decrypt dissected image: %m");
+    if (dest)
+        TRY(empty_destination(dest));
+    r = dissected_image_mount(image.get(), dest, UID_INVALID, UID_INVALID, -EBADF, flags);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to mount image: %m");
+    r = loop_device_flock(loop.get(), LOCK_UN);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to unlock loopback device: %m");
+    // Before the check: the devices go with the mounts then, and nobody waits for them.
+    r = dissected_image_relinquish(image.get());
+    if (r < 0)
+        return log_debug_errno(r, "Failed to relinquish dissected image: %m");
+    if (required_host_os_release_id)
+        TRY(check_extension(dest, image->image_name,
+                            {required_host_os_release_id, required_host_os_release_version_id,
+                             required_host_os_release_sysext_level, required_host_os_release_confext_level,
+                             required_sysext_scope},
+                            relaxed));
+    if (ret_image)
+        *ret_image = image.release();
+    return 0;
+}
+
+// ---- For tools ----
+
+int mount_image_privately_interactively(const char *image, const ImagePolicy *image_policy,
+                                        DissectImageFlags flags, char **ret_directory, int *ret_dir_fd,
+                                        LoopDevice **ret_loop_device) {
+    check(image && ret_loop_device);
+    flags = flags | DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
+    OwnedVeritySettings verity;
+    int r = verity_settings_load(&verity, image, nullptr, nullptr);
+    if (r < 0)
+        return log_error_errno(r, "Failed to load root hash data: %m");
+    OwnedLoopDevice loop;
+    r = loop_device_make_by_path_at(
+        AT_FDCWD, image, flags & DISSECT_IMAGE_DEVICE_READ_ONLY ? O_RDONLY : O_RDWR, UINT32_MAX,
+        flags & DISSECT_IMAGE_NO_PARTITION_TABLE ? 0 : LO_FLAGS_PARTSCAN, LOCK_SH, Out(loop));
+    if (r < 0)
+        return log_error_errno(r, "Failed to set up loopback device for %s: %m", image);
+    OwnedDissectedImage found;
+    TRY(dissect_loop_device_and_warn(loop.get(), &verity, nullptr, image_policy, flags, Out(found)));
+    TRY(dissected_image_load_verity_sig_partition(found.get(), loop->fd, &verity));
+    TRY(dissected_image_decrypt_interactively(found.get(), nullptr, &verity, flags));
+
+    r = detach_mount_namespace();
+    if (r < 0)
+        return log_error_errno(r, "Failed to detach mount namespace: %m");
+    r = mkdir_p_label(PRIVATE_ROOT, 0555);
+    if (r < 0)
+        return log_error_errno(r, "Failed to create mount point: %m");
+    TRY(dissected_image_mount_and_warn(found.get(), PRIVATE_ROOT, UID_INVALID, UID_INVALID, -EBADF, flags));
+    TRY(loop_device_flock(loop.get(), LOCK_UN));
+    r = dissected_image_relinquish(found.get());
+    if (r < 0)
+        return log_error_errno(r, "Failed to relinquish DM and loopback block devices: %m");
+
+    OwnedString directory;
+    if (ret_directory)
+        directory = TRY_NEW(OwnedString(strdup(PRIVATE_ROOT)));
+    if (ret_dir_fd) {
+        const int fd = open(PRIVATE_ROOT, O_DIRECTORY | O_CLOEXEC);
+        if (fd < 0)
+            return log_error_errno(errno, "Failed to open mount point directory: %m");
+        *ret_dir_fd = fd;
+    }
+    if (ret_directory)
+        *ret_directory = directory.release();
+    *ret_loop_device = loop.release();
+    return 0;
+}
