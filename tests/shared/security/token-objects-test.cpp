@@ -1,5 +1,6 @@
 #include "shared/security/token-objects.h"
 
+#include "basic/log/log.h"
 #include "shared/security/openssl-objects.h"
 #include "shared/security/public-keys.h"
 #include "shared/security/token-login.h"
@@ -160,4 +161,19 @@ TEST(TokenObjects, MakeRoomForWhatATokenDecrypts) {
     ASSERT_EQ(pkcs11_token_decrypt_data(&module, 1, 1, "short", 5, &data, &size), 0);
     text.reset(static_cast<char *>(data));
     EXPECT_EQ(std::string(text.get(), size), std::string(300, 'x'));
+}
+
+TEST(TokenObjects, AddRandomNumbersToTheKernels) {
+    run_with_smart_cards([](const SmartCards &cards) {
+        cards.add("card");
+        log_set_max_level(LOG_DEBUG);
+        const auto acquire = [](CK_FUNCTION_LIST *m, CK_SESSION_HANDLE session, CK_SLOT_ID,
+                                const CK_SLOT_INFO *, const CK_TOKEN_INFO *, P11KitUri *,
+                                void *) { return pkcs11_token_acquire_rng(m, session); };
+        EXPECT_THAT(errors_of([&] { EXPECT_EQ(pkcs11_find_token(nullptr, acquire, nullptr), 0); }),
+                    EndsWith(" bytes random data acquired via PKCS#11 to kernel random pool.\n"));
+        CK_FUNCTION_LIST module = {};
+        module.C_GenerateRandom = [](CK_SESSION_HANDLE, CK_BYTE *, CK_ULONG) { return CKR_RANDOM_NO_RNG; };
+        EXPECT_EQ(pkcs11_token_acquire_rng(&module, 1), -EOPNOTSUPP);
+    });
 }
