@@ -1,12 +1,10 @@
 #include "platform/service-manager/command-namespaces.h"
 
 #include "basic/files/file-locks.h"
-#include "basic/files/file-reading.h"
 #include "basic/files/file-writing.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/namespace-entry.h"
-#include "basic/text/binary-text.h"
 #include "basic/text/paths.h"
 #include "core/execution/execution-queries.h"
 #include "core/execution/namespace-setup.h"
@@ -109,33 +107,23 @@ struct FileSystemLists {
     OwnedStrings writable, empty, links;
 };
 
-// What proves that a disk image is unchanged, given with the unit or in a file.
-struct RootProof {
-    VeritySettings settings = {};
-    OwnedString hash_text, signature;
-    OwnedBlock<void> hash;
-
-    int load(const ExecContext &x) {
-        settings = {.root_hash = static_cast<uint8_t *>(x.root_hash),
-                    .root_hash_size = x.root_hash_size,
-                    .root_hash_sig = static_cast<uint8_t *>(x.root_hash_sig),
-                    .root_hash_sig_size = x.root_hash_sig_size,
-                    .data_path = x.root_verity,
-                    .designator = _PARTITION_DESIGNATOR_INVALID};
-        if (x.root_hash_path) {
-            TRY(read_full_file(x.root_hash_path, Out(hash_text), nullptr));
-            TRY(unhexmem(hash_text.get(), Out(hash), &settings.root_hash_size));
-            settings.root_hash = static_cast<uint8_t *>(hash.get());
-        }
-        if (x.root_hash_sig_path) {
-            TRY(read_full_file(x.root_hash_sig_path, Out(signature), &settings.root_hash_sig_size));
-            settings.root_hash_sig = reinterpret_cast<uint8_t *>(signature.get());
-        }
-        return 0;
-    }
-};
-
 } // namespace
+
+// What proves that a disk image is unchanged: given with the unit, or found next to the image or in it.
+static int find_root_proof(const ExecContext &x, VeritySettings *ret) {
+    const auto take = [](const void *bytes, size_t size, uint8_t *&copy, size_t &copy_size) {
+        if (!bytes)
+            return 0;
+        copy = static_cast<uint8_t *>(TRY_NEW(memdup(bytes, size)));
+        copy_size = size;
+        return 0;
+    };
+    TRY(take(x.root_hash, x.root_hash_size, ret->root_hash, ret->root_hash_size));
+    TRY(take(x.root_hash_sig, x.root_hash_sig_size, ret->root_hash_sig, ret->root_hash_sig_size));
+    if (x.root_verity)
+        ret->data_path = TRY_NEW(strdup(x.root_verity));
+    return x.root_image ? verity_settings_load(ret, x.root_image, x.root_hash_path, x.root_hash_sig_path) : 0;
+}
 
 static int add_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item,
                          FileSystemLists &lists) {
@@ -186,8 +174,9 @@ static void make_mount_namespace(const StartedCommand &c) {
     const ExecContext &x = c.context;
     FileSystemLists lists;
     NEED("NAMESPACE", collect_lists(c, lists), "Failed to list the unit's directories: %m");
-    RootProof proof;
-    NEED("NAMESPACE", proof.load(x), "Failed to read the hash of the root image or its signature: %m");
+    OwnedVeritySettings proof;
+    NEED("NAMESPACE", find_root_proof(x, &proof),
+         "Failed to read the hash of the root image or its signature: %m");
 
     const bool is_system = c.params.runtime_scope == RUNTIME_SCOPE_SYSTEM;
     const char *const runtime = is_system ? "/run" : c.params.prefix[EXEC_DIRECTORY_RUNTIME];
@@ -225,7 +214,7 @@ static void make_mount_namespace(const StartedCommand &c) {
         .creds_path = credentials.get(),
         .log_namespace = x.log_namespace,
         .mount_propagation_flag = x.mount_propagation_flag,
-        .verity = &proof.settings,
+        .verity = &proof,
         .extension_images = x.extension_images,
         .n_extension_images = x.n_extension_images,
         .extension_image_policy = x.extension_image_policy,

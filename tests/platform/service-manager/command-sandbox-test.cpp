@@ -1,6 +1,8 @@
 #include "tests/platform/service-manager/small-machine.h"
+#include "tests/support/disk-image.h"
 #include "tests/support/pseudo-terminal.h"
 
+#include <filesystem>
 #include <fstream>
 
 #include <gmock/gmock.h>
@@ -81,6 +83,24 @@ TEST(CommandSandbox, AnotherRoot) {
                   "echo $(ls /); touch /usr/mine; touch /scratch/a && echo wrote",
                   AllOf(HasSubstr("scratch"), Not(HasSubstr("home")), HasSubstr("'/usr/mine': Read-only"),
                         HasSubstr("wrote\n")));
+}
+
+TEST(CommandSandbox, ADiskImageAsRoot) {
+    in_small_machine([&](SmallMachine &machine) {
+        const ScratchFolder tree;
+        for (const char *folder :
+             {"usr", "lib", "lib64", "bin", "srv", "home", "proc", "sys", "dev", "run", "tmp"})
+            tree.folder(folder);
+        tree.file("marker", "from the image\n");
+        const DiskImage disk({{.type = "root", .folder = tree.path()}});
+        ASSERT_TRUE(disk) << disk.problem();
+        std::filesystem::copy_file(disk.path(), machine.folder.path("os.raw"));
+        machine.unit("a.service", "[Service]\nType=oneshot\nRootImage=/srv/os.raw\nMountAPIVFS=yes\n"
+                                  "BindReadOnlyPaths=/usr /lib /lib64 /bin\nBindPaths=/srv\n"
+                                  "ExecStart=/bin/sh -c 'cat /marker > /srv/seen; touch /kept'\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.writes("seen", "from the image\n"));
+    });
 }
 
 // Whoever reads the status must learn which step it was.
