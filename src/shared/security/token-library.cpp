@@ -5,6 +5,8 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 
+#include <string.h>
+
 #define DEFINE_FUNCTION(name) decltype(sym_##name) sym_##name;
 TOKEN_LIBRARY_FUNCTIONS(DEFINE_FUNCTION)
 
@@ -29,6 +31,11 @@ int uri_from_string(const char *p, P11KitUri **ret) {
         return -EINVAL;
     *ret = uri.release();
     return 0;
+}
+
+int length_before_pin(const char *uri) {
+    const char *pin = strstr(uri, "pin-value=");
+    return static_cast<int>(pin ? pin - uri : strlen(uri));
 }
 
 static P11KitUri *new_uri() { return dlopen_p11kit() < 0 ? nullptr : sym_p11_kit_uri_new(); }

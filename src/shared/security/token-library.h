@@ -7,12 +7,13 @@
 #include <p11-kit/p11-kit.h>
 #include <p11-kit/uri.h>
 
-#define TOKEN_LIBRARY_FUNCTIONS(each)                                                                       \
-    each(p11_kit_module_get_name) each(p11_kit_modules_finalize_and_release)                                \
-    each(p11_kit_modules_load_and_initialize) each(p11_kit_strerror) each(p11_kit_uri_format)               \
-    each(p11_kit_uri_free) each(p11_kit_uri_get_attributes) each(p11_kit_uri_get_module_info)               \
-    each(p11_kit_uri_get_slot_info) each(p11_kit_uri_get_token_info) each(p11_kit_uri_match_token_info)     \
-    each(p11_kit_uri_message) each(p11_kit_uri_new) each(p11_kit_uri_parse)
+#define TOKEN_LIBRARY_FUNCTIONS(each)                                                                        \
+    each(p11_kit_module_get_name) each(p11_kit_modules_finalize_and_release)                                 \
+        each(p11_kit_modules_load_and_initialize) each(p11_kit_strerror) each(p11_kit_uri_format)            \
+            each(p11_kit_uri_free) each(p11_kit_uri_get_attributes) each(p11_kit_uri_get_module_info)        \
+                each(p11_kit_uri_get_slot_info) each(p11_kit_uri_get_token_info)                             \
+                    each(p11_kit_uri_match_token_info) each(p11_kit_uri_message) each(p11_kit_uri_new)       \
+                        each(p11_kit_uri_parse)
 
 CV_API_BEGIN
 #define DECLARE_FUNCTION(name) extern decltype(&name) sym_##name;
@@ -33,5 +34,7 @@ CV_API_END
 inline void free_token_uri(P11KitUri *uri) { sym_p11_kit_uri_free(uri); }
 using OwnedTokenUri = Owned<P11KitUri, free_token_uri>;
 
+// For messages: the part of a URI in front of the PIN that it may carry.
+int length_before_pin(const char *uri);
 // The token's URI as a text. -EAGAIN: it has none, so that a search goes on with the next token.
 int format_token_uri(const CK_TOKEN_INFO *token_info, char **ret);

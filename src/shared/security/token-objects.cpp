@@ -261,8 +261,8 @@ int pkcs11_acquire_certificate(const char *uri, const char *askpw_friendly_name,
     };
     const int r = pkcs11_find_token(uri, pkcs11_acquire_certificate_callback, &data);
     if (r == -EAGAIN)
-        return log_error_errno(synthetic_errno(ENXIO), "Specified PKCS#11 token with URI '%s' not found.",
-                               uri);
+        return log_error_errno(synthetic_errno(ENXIO), "Specified PKCS#11 token with URI '%.*s' not found.",
+                               length_before_pin(uri), uri);
     if (r < 0)
         return r;
     *ret_cert = data.certificate.release();

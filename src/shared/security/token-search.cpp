@@ -156,7 +156,8 @@ int pkcs11_find_token(const char *pkcs11_uri, Pkcs11FindTokenCallback callback, 
     if (pkcs11_uri) {
         const int r = uri_from_string(pkcs11_uri, Out(uri));
         if (r < 0)
-            return log_error_errno(r, "Failed to parse PKCS#11 URI '%s': %m", pkcs11_uri);
+            return log_error_errno(r, "Failed to parse PKCS#11 URI '%.*s': %m", length_before_pin(pkcs11_uri),
+                                   pkcs11_uri);
     }
     const Owned<CK_FUNCTION_LIST *, release_modules> modules(sym_p11_kit_modules_load_and_initialize(0));
     if (!modules)

@@ -137,8 +137,8 @@ TEST(TokenObjects, IncludeTheCertificate) {
         ASSERT_EQ(acquire("pkcs11:token=card"), 0);
         EXPECT_EQ(X509_cmp(read.get(), stored.get()), 0);
         EXPECT_STREQ(pin.get(), "1234");
-        EXPECT_EQ(errors_of([&] { EXPECT_EQ(acquire("pkcs11:token=lost"), -ENXIO); }),
-                  "Specified PKCS#11 token with URI 'pkcs11:token=lost' not found.\n");
+        EXPECT_EQ(errors_of([&] { EXPECT_EQ(acquire("pkcs11:token=lost?pin-value=1234"), -ENXIO); }),
+                  "Specified PKCS#11 token with URI 'pkcs11:token=lost?' not found.\n"); // without the PIN
     });
 }
 
