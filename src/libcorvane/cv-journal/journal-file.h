@@ -133,7 +133,6 @@ uint64_t journal_file_entry_array_n_items(JournalFile *f, const Object *o);
 uint64_t journal_file_hash_table_n_items(const Object *o);
 uint64_t journal_file_hash_data(JournalFile *f, const void *data, size_t size);
 const char *journal_object_type_to_string(ObjectType type);
-bool journal_field_valid(const char *name, size_t length, bool allow_protected); // length SIZE_MAX: a text
 CV_API_END
 
 using OwnedJournalFile = Owned<JournalFile, journal_file_close>;
@@ -146,6 +145,15 @@ inline bool JOURNAL_HEADER_KEYED_HASH(const Header *h) {
     return h->incompatible_flags & HEADER_INCOMPATIBLE_KEYED_HASH;
 }
 Compression JOURNAL_FILE_COMPRESSION(const JournalFile *f); // of new payloads
+
+// The thread that closes a file and the one that appends agree by this only.
+inline OfflineState journal_file_offline_state(const JournalFile *f) {
+    return __atomic_load_n(&f->offline_state, __ATOMIC_SEQ_CST);
+}
+inline bool journal_file_swap_offline_state(JournalFile *f, OfflineState from, OfflineState to) {
+    return __atomic_compare_exchange_n(&f->offline_state, &from, to, false, __ATOMIC_SEQ_CST,
+                                       __ATOMIC_SEQ_CST);
+}
 
 // Whether an error means damage, around which there is a way.
 constexpr bool is_damaged(int error) { return error == -EBADMSG || error == -EADDRNOTAVAIL; }

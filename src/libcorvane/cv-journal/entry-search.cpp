@@ -1,0 +1,589 @@
+#include "libcorvane/cv-journal/entry-search.h"
+
+#include "basic/log/log.h"
+#include "fundamental/check.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-id128/identifier.h"
+#include "libcorvane/cv-journal/journal-appending.h"
+
+#include <algorithm>
+#include <string.h>
+
+constexpr unsigned CACHED_CHAINS = 20;
+constexpr uint64_t NO_INDEX = UINT64_MAX; // the answer was behind the previous array's last entry
+
+namespace {
+
+// Where in a chain of arrays the last answer was. Reading on from there needs no walk from the chain's
+// beginning.
+struct ChainCacheItem {
+    uint64_t first;        // the chain's first array, which is the key
+    uint64_t array, begin; // an array and the first entry in it
+    uint64_t total;        // entries in the arrays before it
+    uint64_t last_index;
+};
+
+// What an entry is compared by.
+struct Needle {
+    enum Kind { OFFSET, SEQNUM, REALTIME, MONOTONIC } kind;
+    uint64_t value;
+};
+
+enum Test {
+    TEST_FOUND, // the entry is what is looked for
+    TEST_LEFT,  // it lies before that
+    TEST_RIGHT,
+    TEST_GOTO_NEXT, // nothing in this array
+    TEST_GOTO_PREVIOUS,
+};
+
+// An entry that was found, and its number in the chain.
+struct Found {
+    uint64_t offset = 0, index = 0;
+    Object *object = nullptr;
+};
+
+} // namespace
+
+static constexpr hash_ops chain_hash_ops =
+    typed_hash_ops<uint64_hash_func, uint64_compare_func, nullptr, free>;
+
+static int compare_entry(JournalFile *f, uint64_t p, const Needle &needle) {
+    uint64_t value = p;
+    if (needle.kind != Needle::OFFSET) {
+        Object *o;
+        TRY(journal_file_move_to_object(f, OBJECT_ENTRY, p, &o));
+        value = needle.kind == Needle::SEQNUM     ? o->entry.seqnum
+                : needle.kind == Needle::REALTIME ? o->entry.realtime
+                                                  : o->entry.monotonic;
+    }
+    return value == needle.value ? TEST_FOUND : value < needle.value ? TEST_LEFT : TEST_RIGHT;
+}
+
+// ---- Chains of arrays ----
+
+static ChainCacheItem *cached_chain(JournalFile *f, uint64_t first) {
+    return hashmap_get<ChainCacheItem>(f->chain_cache, &first);
+}
+
+static void remember_chain(JournalFile *f, const ChainCacheItem &place) {
+    ChainCacheItem *item = cached_chain(f, place.first);
+    if (!item) {
+        if (place.array == place.first) // found as fast without help
+            return;
+        if (hashmap_size(f->chain_cache) >= CACHED_CHAINS)
+            item = hashmap_steal_first<ChainCacheItem>(f->chain_cache);
+        else
+            item = allocate<ChainCacheItem>(1);
+        if (!item)
+            return;
+        item->first = place.first;
+        if (hashmap_ensure_put(&f->chain_cache, &chain_hash_ops, &item->first, item) < 0)
+            return free(item);
+    }
+    *item = place;
+}
+
+static int move_to_array(JournalFile *f, uint64_t a, Object **ret) {
+    return journal_file_move_to_object(f, OBJECT_ENTRY_ARRAY, a, ret);
+}
+
+// The array before another one; 0 when that is the first.
+static int previous_array(JournalFile *f, uint64_t first, uint64_t a, uint64_t *ret) {
+    uint64_t previous = 0;
+    for (uint64_t p = first; p != a;) {
+        if (p == 0)
+            return -EBADMSG;
+        Object *o;
+        TRY(move_to_array(f, p, &o));
+        previous = p;
+        p = o->entry_array.next_entry_array_offset;
+    }
+    *ret = previous;
+    return previous > 0;
+}
+
+namespace {
+
+// A place in a chain that moves from entry to entry.
+struct ChainPlace {
+    JournalFile *f;
+    uint64_t first, array, index, total; // index in the array, and entries before that
+    Object *o = nullptr;
+
+    uint64_t capacity() const { return journal_file_entry_array_n_items(f, o); }
+    // 0 at the end of the chain.
+    int bump(Direction direction) {
+        if (direction == DIRECTION_DOWN) {
+            total += capacity();
+            array = o->entry_array.next_entry_array_offset;
+            index = 0;
+            if (array == 0)
+                return 0;
+            TRY(move_to_array(f, array, &o));
+            return capacity() > 0;
+        }
+        if (TRY(previous_array(f, first, array, &array)) == 0)
+            return 0;
+        TRY(move_to_array(f, array, &o));
+        if (capacity() == 0)
+            return 0;
+        if (total < capacity())
+            return -EBADMSG;
+        total -= capacity();
+        index = capacity() - 1;
+        return 1;
+    }
+    int step(Direction direction) {
+        if (direction == DIRECTION_DOWN ? index + 1 < capacity() : index > 0) {
+            index += direction == DIRECTION_DOWN ? 1 : UINT64_MAX;
+            return 1;
+        }
+        return bump(direction);
+    }
+};
+
+} // namespace
+
+// The i-th entry of a chain, or the next good one in the direction.
+static int generic_array_get(JournalFile *f, uint64_t first, uint64_t i, Direction direction, Found *ret) {
+    ChainPlace place = {f, first, first, i, 0};
+    if (const ChainCacheItem *cached = cached_chain(f, first); cached && i > cached->total) {
+        place.array = cached->array;
+        place.index -= cached->total;
+        place.total = cached->total;
+    }
+    for (;;) {
+        if (place.array == 0)
+            return 0;
+        const int r = move_to_array(f, place.array, &place.o);
+        if (is_damaged(r)) {
+            if (direction == DIRECTION_DOWN || TRY(place.bump(DIRECTION_UP)) == 0)
+                return 0;
+            break;
+        }
+        TRY(r);
+        const uint64_t capacity = place.capacity();
+        if (capacity == 0)
+            return 0;
+        if (place.index < capacity)
+            break;
+        place.index -= capacity;
+        place.total += capacity;
+        place.array = place.o->entry_array.next_entry_array_offset;
+    }
+
+    for (;;) {
+        const uint64_t p = journal_file_entry_array_item(f, place.o, place.index);
+        Object *entry;
+        const int r = journal_file_move_to_object(f, OBJECT_ENTRY, p, &entry);
+        if (r >= 0) {
+            *ret = {.offset = p, .index = place.total + place.index, .object = entry};
+            remember_chain(f, {first, place.array, journal_file_entry_array_item(f, place.o, 0), place.total,
+                               place.index});
+            return 1;
+        }
+        if (!is_damaged(r))
+            return r;
+        log_debug_errno(r, "Entry item %lu is bad, skipping over it.", place.index);
+        if (TRY(place.step(direction)) == 0)
+            return 0;
+    }
+}
+
+// ---- Bisection ----
+
+namespace {
+
+// The part of one array in which the answer must be.
+struct Bounds {
+    uint64_t m; // usable items
+    uint64_t left, right;
+};
+
+} // namespace
+
+static int bisect_step(JournalFile *f, Object *array, uint64_t i, const Needle &needle, Direction direction,
+                       Bounds *b) {
+    check(b->left <= i && i <= b->right && b->right < b->m);
+    const uint64_t p = journal_file_entry_array_item(f, array, i);
+    int r = p == 0 ? -EBADMSG : compare_entry(f, p, needle);
+    if (is_damaged(r)) {
+        log_debug_errno(r, "Encountered invalid entry while bisecting, cutting algorithm short.");
+        if (i == b->left)
+            return TEST_GOTO_PREVIOUS;
+        b->m = i;
+        b->right = i - 1;
+        return TEST_RIGHT;
+    }
+    TRY(r);
+    const bool down = direction == DIRECTION_DOWN;
+    if (r == TEST_FOUND) // of several, the first going down and the last going up
+        r = down ? TEST_RIGHT : TEST_LEFT;
+    if (r == TEST_RIGHT) {
+        if (down)
+            b->right = i;
+        else if (i == 0)
+            return TEST_GOTO_PREVIOUS;
+        else
+            b->right = i - 1;
+    } else if (!down)
+        b->left = i;
+    else if (i == b->m - 1)
+        return TEST_GOTO_NEXT;
+    else
+        b->left = i + 1;
+    return r;
+}
+
+// Narrows the bounds down to one item: 1 when that is the answer, else a TEST_GOTO_….
+static int bisect_array(JournalFile *f, Object *array, uint64_t last_index, const Needle &needle,
+                        Direction direction, Bounds *b) {
+    const uint64_t usable = b->m;
+    // The neighbours of the last answer first.
+    if (last_index != NO_INDEX) {
+        if (last_index > 0 && b->left < last_index - 1 && last_index - 1 < b->right &&
+            TRY(bisect_step(f, array, last_index - 1, needle, direction, b)) == TEST_GOTO_PREVIOUS)
+            return TEST_GOTO_PREVIOUS;
+        if (b->left < last_index + 1 && last_index + 1 < b->right &&
+            TRY(bisect_step(f, array, last_index + 1, needle, direction, b)) == TEST_GOTO_PREVIOUS)
+            return TEST_GOTO_PREVIOUS;
+    }
+    while (b->left < b->right) {
+        const uint64_t middle = (b->left + b->right + (direction == DIRECTION_UP ? 1 : 0)) / 2;
+        const int r = TRY(bisect_step(f, array, middle, needle, direction, b));
+        if (r == TEST_GOTO_PREVIOUS || r == TEST_GOTO_NEXT)
+            return r;
+    }
+    if (b->m < usable && direction == DIRECTION_DOWN) { // it was cut short, so this one wasn't looked at
+        const int r = TRY(bisect_step(f, array, b->left, needle, direction, b));
+        if (r == TEST_GOTO_PREVIOUS || r == TEST_GOTO_NEXT)
+            return TEST_GOTO_NEXT;
+    }
+    return 1;
+}
+
+static int take_answer(JournalFile *f, ChainPlace &place, bool in_previous, Found *ret) {
+    const uint64_t begin = journal_file_entry_array_item(f, place.o, 0);
+    if (begin == 0)
+        return -EBADMSG;
+    remember_chain(f, {place.first, place.array, begin, place.total, in_previous ? NO_INDEX : place.index});
+    if (in_previous) {
+        const int r = TRY(place.bump(DIRECTION_UP));
+        if (r == 0)
+            return -EBADMSG;
+    }
+    const uint64_t p = journal_file_entry_array_item(f, place.o, place.index);
+    if (p == 0)
+        return -EBADMSG;
+    Object *entry;
+    TRY(journal_file_move_to_object(f, OBJECT_ENTRY, p, &entry));
+    *ret = {.offset = p, .index = place.total + place.index, .object = entry};
+    return 1;
+}
+
+static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, const Needle &needle,
+                                Direction direction, Found *ret) {
+    if (n == 0)
+        return 0;
+    ChainPlace place = {f, first, first, 0, 0};
+    uint64_t last_index = NO_INDEX;
+    if (const ChainCacheItem *cached = cached_chain(f, first);
+        cached && n > cached->total && cached->begin != 0) {
+        const int r = compare_entry(f, cached->begin, needle);
+        if (is_damaged(r))
+            log_debug_errno(r, "Cached entry is corrupted, ignoring: %m");
+        else if (TRY(r) == TEST_LEFT) {
+            place.array = cached->array;
+            place.total = cached->total;
+            n -= cached->total;
+            last_index = cached->last_index;
+        }
+    }
+
+    while (place.array > 0) {
+        TRY(move_to_array(f, place.array, &place.o));
+        const uint64_t k = place.capacity(), m = std::min(k, n);
+        if (m == 0)
+            return 0;
+        Bounds b = {.m = m, .left = 0, .right = m - 1};
+        int r = TEST_LEFT;
+        if (direction == DIRECTION_UP)
+            r = TRY(bisect_step(f, place.o, 0, needle, direction, &b));
+        if (r != TEST_GOTO_PREVIOUS)
+            r = TRY(bisect_step(f, place.o, b.right, needle, direction, &b));
+        if (r == TEST_RIGHT) {
+            r = TRY(bisect_array(f, place.o, last_index, needle, direction, &b));
+            if (r == TEST_GOTO_NEXT)
+                return 0;
+            if (r != TEST_GOTO_PREVIOUS) {
+                place.index = b.left;
+                return take_answer(f, place, false, ret);
+            }
+        }
+        if (r == TEST_GOTO_PREVIOUS)
+            return place.total == 0 || direction == DIRECTION_DOWN ? 0 : take_answer(f, place, true, ret);
+
+        if (k >= n) { // the last array
+            if (direction == DIRECTION_DOWN)
+                return 0;
+            place.index = n - 1;
+            return take_answer(f, place, false, ret);
+        }
+        place.total += k;
+        n -= k;
+        last_index = NO_INDEX;
+        place.array = place.o->entry_array.next_entry_array_offset;
+    }
+    return 0;
+}
+
+// ---- All entries ----
+
+static int give(const Found &found, Object **ret, uint64_t *ret_offset) {
+    if (ret)
+        *ret = found.object;
+    if (ret_offset)
+        *ret_offset = found.offset;
+    return 1;
+}
+
+static int find_in_file(JournalFile *f, const Needle &needle, Direction direction, Object **ret,
+                        uint64_t *ret_offset) {
+    check(f);
+    Found found;
+    const int r = generic_array_bisect(f, f->header->entry_array_offset, f->header->n_entries, needle,
+                                       direction, &found);
+    return r > 0 ? give(found, ret, ret_offset) : r;
+}
+
+int journal_file_move_to_entry_by_offset(JournalFile *f, uint64_t p, Direction direction, Object **ret,
+                                         uint64_t *ret_offset) {
+    return find_in_file(f, {Needle::OFFSET, p}, direction, ret, ret_offset);
+}
+
+int journal_file_move_to_entry_by_seqnum(JournalFile *f, uint64_t seqnum, Direction direction, Object **ret,
+                                         uint64_t *ret_offset) {
+    return find_in_file(f, {Needle::SEQNUM, seqnum}, direction, ret, ret_offset);
+}
+
+int journal_file_move_to_entry_by_realtime(JournalFile *f, uint64_t realtime, Direction direction,
+                                           Object **ret, uint64_t *ret_offset) {
+    return find_in_file(f, {Needle::REALTIME, realtime}, direction, ret, ret_offset);
+}
+
+int journal_file_next_entry(JournalFile *f, uint64_t p, Direction direction, Object **ret,
+                            uint64_t *ret_offset) {
+    check(f);
+    const uint64_t first = f->header->entry_array_offset, n = f->header->n_entries;
+    const bool down = direction == DIRECTION_DOWN;
+    if (n == 0)
+        return 0;
+    Found found;
+    uint64_t i = down ? 0 : n - 1;
+    if (p > 0) {
+        const int r = generic_array_bisect(f, first, n, {Needle::OFFSET, p}, direction, &found);
+        if (r <= 0)
+            return r;
+        if (found.offset != p)
+            return give(found, ret, ret_offset);
+        if (found.index == (down ? n - 1 : 0))
+            return 0;
+        i = down ? found.index + 1 : found.index - 1;
+    }
+    const int r = generic_array_get(f, first, i, direction, &found);
+    if (r <= 0)
+        return r;
+    if (found.offset == 0 || (p > 0 && (down ? found.offset <= p : found.offset >= p)))
+        return log_debug_errno(synthetic_errno(EBADMSG),
+                               "%s: entry array not properly ordered at entry index %lu", f->path, i);
+    return give(found, ret, ret_offset);
+}
+
+// ---- Entries with one payload ----
+
+namespace {
+
+// The first entry with a payload stands in its object, the others in a chain. The object itself may be mapped
+// away.
+struct DataEntries {
+    uint64_t extra, first, n;
+    explicit DataEntries(const Object *d)
+        : extra(d->data.entry_offset), first(d->data.entry_array_offset), n(d->data.n_entries) {}
+};
+
+} // namespace
+
+static int give_entry_at(JournalFile *f, uint64_t p, Found *ret) {
+    Object *o;
+    TRY(journal_file_move_to_object(f, OBJECT_ENTRY, p, &o));
+    *ret = {.offset = p, .index = 0, .object = o};
+    return 1;
+}
+
+static int bisect_for_data(JournalFile *f, const DataEntries &d, const Needle &needle, Direction direction,
+                           Found *ret) {
+    if (d.n == 0)
+        return 0;
+    const int extra = TRY(compare_entry(f, d.extra, needle));
+    if (direction == DIRECTION_DOWN)
+        return extra == TEST_LEFT ? generic_array_bisect(f, d.first, d.n - 1, needle, direction, ret)
+                                  : give_entry_at(f, d.extra, ret);
+    if (extra == TEST_RIGHT)
+        return 0;
+    const int r = generic_array_bisect(f, d.first, d.n - 1, needle, direction, ret);
+    return r == 0 ? give_entry_at(f, d.extra, ret) : r;
+}
+
+static int last_or_first_for_data(JournalFile *f, const DataEntries &d, Direction direction, Found *ret) {
+    if (d.n == 0)
+        return 0;
+    const bool down = direction == DIRECTION_DOWN;
+    if (down && d.extra > 0) {
+        const int r = give_entry_at(f, d.extra, ret);
+        if (r >= 0 || !is_damaged(r) || d.n == 1)
+            return r;
+    }
+    int r = 0;
+    if (d.n > 1) {
+        r = generic_array_get(f, d.first, down ? 0 : d.n - 2, direction, ret);
+        if (r > 0 || (r < 0 && !is_damaged(r)))
+            return r;
+    }
+    return !down && d.extra > 0 ? give_entry_at(f, d.extra, ret) : r;
+}
+
+int journal_file_move_to_entry_for_data(JournalFile *f, Object *d, Direction direction, Object **ret,
+                                        uint64_t *ret_offset) {
+    check(f && d && d->object.type == OBJECT_DATA);
+    Found found;
+    const int r = last_or_first_for_data(f, DataEntries(d), direction, &found);
+    return r > 0 ? give(found, ret, ret_offset) : r;
+}
+
+static int find_for_data(JournalFile *f, const Object *d, const Needle &needle, Direction direction,
+                         Object **ret, uint64_t *ret_offset) {
+    check(f && d && d->object.type == OBJECT_DATA);
+    Found found;
+    const int r = bisect_for_data(f, DataEntries(d), needle, direction, &found);
+    return r > 0 ? give(found, ret, ret_offset) : r;
+}
+
+int journal_file_move_to_entry_by_offset_for_data(JournalFile *f, Object *d, uint64_t p, Direction direction,
+                                                  Object **ret, uint64_t *ret_offset) {
+    return find_for_data(f, d, {Needle::OFFSET, p}, direction, ret, ret_offset);
+}
+
+int journal_file_move_to_entry_by_seqnum_for_data(JournalFile *f, Object *d, uint64_t seqnum,
+                                                  Direction direction, Object **ret, uint64_t *ret_offset) {
+    return find_for_data(f, d, {Needle::SEQNUM, seqnum}, direction, ret, ret_offset);
+}
+
+int journal_file_move_to_entry_by_realtime_for_data(JournalFile *f, Object *d, uint64_t realtime,
+                                                    Direction direction, Object **ret, uint64_t *ret_offset) {
+    return find_for_data(f, d, {Needle::REALTIME, realtime}, direction, ret, ret_offset);
+}
+
+// ---- Entries of one boot ----
+
+static int find_boot(JournalFile *f, cv_id128_t boot_id, Object **ret) {
+    char text[sizeof("_BOOT_ID=") - 1 + CV_ID128_STRING_MAX] = "_BOOT_ID=";
+    cv_id128_to_string(boot_id, text + strlen(text));
+    return journal_file_find_data_object(f, text, strlen(text), ret, nullptr);
+}
+
+int journal_file_move_to_entry_by_monotonic(JournalFile *f, cv_id128_t boot_id, uint64_t monotonic,
+                                            Direction direction, Object **ret, uint64_t *ret_offset) {
+    check(f);
+    Object *boot;
+    const int r = find_boot(f, boot_id, &boot);
+    return r > 0 ? find_for_data(f, boot, {Needle::MONOTONIC, monotonic}, direction, ret, ret_offset) : r;
+}
+
+int journal_file_move_to_entry_by_monotonic_for_data(JournalFile *f, Object *d, cv_id128_t boot_id,
+                                                     uint64_t monotonic, Direction direction, Object **ret,
+                                                     uint64_t *ret_offset) {
+    check(f && d && d->object.type == OBJECT_DATA);
+    const DataEntries wanted(d);
+    Object *boot_object;
+    int r = find_boot(f, boot_id, &boot_object);
+    if (r <= 0)
+        return r;
+    const DataEntries boot(boot_object);
+    Found of_boot, of_data;
+    r = bisect_for_data(f, boot, {Needle::MONOTONIC, monotonic}, direction, &of_boot);
+    // Both lists move on until they meet.
+    while (r > 0) {
+        r = bisect_for_data(f, wanted, {Needle::OFFSET, of_boot.offset}, direction, &of_data);
+        if (r <= 0)
+            break;
+        r = bisect_for_data(f, boot, {Needle::OFFSET, of_data.offset}, direction, &of_boot);
+        if (r > 0 && of_boot.offset == of_data.offset)
+            return give(of_boot, ret, ret_offset);
+    }
+    return r;
+}
+
+// ---- Places and times ----
+
+void journal_file_reset_location(JournalFile *f) {
+    check(f);
+    f->location_type = LOCATION_HEAD;
+    f->last_direction = -EINVAL;
+    f->current_offset = f->current_seqnum = f->current_realtime = f->current_monotonic = f->current_xor_hash =
+        0;
+    f->current_boot_id = {};
+}
+
+void journal_file_save_location(JournalFile *f, const Object *o, uint64_t offset) {
+    check(f && o);
+    f->location_type = LOCATION_SEEK;
+    f->current_offset = offset;
+    f->current_seqnum = o->entry.seqnum;
+    f->current_realtime = o->entry.realtime;
+    f->current_monotonic = o->entry.monotonic;
+    f->current_boot_id = o->entry.boot_id;
+    f->current_xor_hash = o->entry.xor_hash;
+}
+
+int journal_file_get_cutoff_realtime_usec(JournalFile *f, usec_t *ret_from, usec_t *ret_to) {
+    check(f && (ret_from || ret_to));
+    const uint64_t from = f->header->head_entry_realtime, to = f->header->tail_entry_realtime;
+    if ((ret_from && from == 0) || (ret_to && to == 0))
+        return -ENOENT;
+    if (ret_from)
+        *ret_from = from;
+    if (ret_to)
+        *ret_to = to;
+    return 1;
+}
+
+int journal_file_get_cutoff_monotonic_usec(JournalFile *f, cv_id128_t boot_id, usec_t *ret_from,
+                                           usec_t *ret_to) {
+    check(f && (ret_from || ret_to));
+    Object *boot;
+    int r = find_boot(f, boot_id, &boot);
+    if (r <= 0)
+        return r;
+    const DataEntries entries(boot);
+    if (entries.n == 0)
+        return 0;
+    Found found;
+    usec_t from = 0, to = 0;
+    if (ret_from) {
+        TRY(give_entry_at(f, entries.extra, &found));
+        from = found.object->entry.monotonic;
+    }
+    if (ret_to) {
+        r = last_or_first_for_data(f, entries, DIRECTION_UP, &found);
+        if (r <= 0)
+            return r;
+        to = found.object->entry.monotonic;
+    }
+    if (ret_from)
+        *ret_from = from;
+    if (ret_to)
+        *ret_to = to;
+    return 1;
+}

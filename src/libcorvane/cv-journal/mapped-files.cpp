@@ -1,0 +1,321 @@
+#include "libcorvane/cv-journal/mapped-files.h"
+
+#include "basic/containers/hash-containers.h"
+#include "basic/containers/linked-list.h"
+#include "basic/log/log.h"
+#include "basic/process/mapped-faults.h"
+#include "fundamental/check.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+
+#include <sys/mman.h>
+
+constexpr uint64_t WINDOW_SIZE = 8 * 1024 * 1024;
+constexpr unsigned WINDOWS_MIN = 64; // as many stay, whether somebody uses them or not
+
+enum WindowFlags : unsigned { // one bit for each category, and
+    WINDOW_KEEP_ALWAYS = 1u << _MMAP_CACHE_CATEGORY_MAX,
+    WINDOW_IN_UNUSED = 1u << (_MMAP_CACHE_CATEGORY_MAX + 1),
+    WINDOW_INVALIDATED = 1u << (_MMAP_CACHE_CATEGORY_MAX + 2), // there are zeros instead of the file
+    WINDOW_USED_MASK = WINDOW_IN_UNUSED - 1,
+};
+
+namespace {
+
+struct Window {
+    MMapFileDescriptor *fd;
+    unsigned flags;
+    void *ptr;
+    uint64_t offset;
+    size_t size;
+    ListLinks<Window> windows, unused;
+
+    char *at(uint64_t position) const { return static_cast<char *>(ptr) + (position - offset); }
+    bool covers(const MMapFileDescriptor *f, uint64_t position, size_t length) const {
+        return fd == f && position >= offset && position + length <= offset + size;
+    }
+    bool holds(const MMapFileDescriptor *f, const void *address, size_t length) const {
+        const char *begin = static_cast<const char *>(ptr), *from = static_cast<const char *>(address);
+        return fd == f && from >= begin && from + length <= begin + size;
+    }
+};
+
+} // namespace
+
+struct MMapFileDescriptor {
+    MMapCache *cache;
+    int fd, prot;
+    bool sigbus;
+    Window *windows; // newest first
+};
+
+struct MMapCache {
+    unsigned n_ref, n_windows;
+    unsigned n_category_cache_hit, n_window_list_hit, n_missed;
+    Hashmap *fds;
+    Window *unused, *last_unused;
+    Window *windows_by_category[_MMAP_CACHE_CATEGORY_MAX];
+};
+
+static const void *fd_key(int fd) { return reinterpret_cast<void *>(static_cast<intptr_t>(fd) + 1); }
+
+// ---- Windows ----
+
+static void leave_unused(MMapCache *m, Window *w) {
+    if (!(w->flags & WINDOW_IN_UNUSED))
+        return;
+    if (m->last_unused == w)
+        m->last_unused = w->unused.previous;
+    list_remove<&Window::unused>(m->unused, w);
+    w->flags &= ~WINDOW_IN_UNUSED;
+}
+
+static void detach(MMapCache *m, MMapCacheCategory category) {
+    Window *w = m->windows_by_category[category];
+    if (!w)
+        return;
+    m->windows_by_category[category] = nullptr;
+    w->flags &= ~(1u << category);
+    if (w->flags & WINDOW_USED_MASK)
+        return;
+    list_prepend<&Window::unused>(m->unused, w);
+    if (!m->last_unused)
+        m->last_unused = w;
+    w->flags |= WINDOW_IN_UNUSED;
+}
+
+static void attach(MMapCache *m, Window *w, MMapCacheCategory category) {
+    if (m->windows_by_category[category] == w)
+        return;
+    detach(m, category);
+    leave_unused(m, w);
+    m->windows_by_category[category] = w;
+    w->flags |= 1u << category;
+}
+
+static void unlink_window(MMapCache *m, Window *w) {
+    (void) munmap(w->ptr, w->size);
+    leave_unused(m, w);
+    for (Window *&of_category : m->windows_by_category)
+        if (of_category == w)
+            of_category = nullptr;
+    list_remove<&Window::windows>(w->fd->windows, w);
+}
+
+static void free_window(MMapCache *m, Window *w) {
+    unlink_window(m, w);
+    m->n_windows--;
+    free(w);
+}
+
+static Window *window_record(MMapCache *m) {
+    if (m->last_unused && m->n_windows > WINDOWS_MIN) {
+        Window *w = m->last_unused;
+        unlink_window(m, w);
+        return w;
+    }
+    Window *w = allocate_zeroed<Window>();
+    if (w)
+        m->n_windows++;
+    return w;
+}
+
+static int add_window(MMapFileDescriptor *f, uint64_t position, size_t length, const struct stat *status,
+                      Window **ret) {
+    MMapCache *m = f->cache;
+    const uint64_t page = page_size();
+    uint64_t offset = position & ~(page - 1), size = position - offset;
+    if (__builtin_add_overflow(size, length, &size) || size > UINT64_MAX - page)
+        return -EADDRNOTAVAIL;
+    size = (size + page - 1) & ~(page - 1);
+    if (size < WINDOW_SIZE) { // with the request in its middle
+        const uint64_t before = ((WINDOW_SIZE - size) / 2 + page - 1) & ~(page - 1);
+        offset = offset > before ? offset - before : 0;
+        size = WINDOW_SIZE;
+    }
+    if (status) {
+        const uint64_t end = static_cast<uint64_t>(status->st_size);
+        if (offset >= end)
+            return -EADDRNOTAVAIL;
+        if (size > end - offset)
+            size = (end - offset + page - 1) & ~(page - 1);
+    }
+
+    void *ptr;
+    while ((ptr = mmap(nullptr, size, f->prot, MAP_SHARED, f->fd, static_cast<off_t>(offset))) ==
+           MAP_FAILED) {
+        if (errno != ENOMEM)
+            return -errno;
+        if (!m->last_unused)
+            return -ENOMEM;
+        free_window(m, m->last_unused);
+    }
+    Window *w = window_record(m);
+    if (!w) {
+        (void) munmap(ptr, size);
+        return -ENOMEM;
+    }
+    *w = {.fd = f, .flags = 0, .ptr = ptr, .offset = offset, .size = size, .windows = {}, .unused = {}};
+    list_prepend<&Window::windows>(f->windows, w);
+    *ret = w;
+    return 0;
+}
+
+// ---- Faults ----
+
+static MMapFileDescriptor *file_at(MMapCache *m, const void *address) {
+    for (auto *f : values<MMapFileDescriptor>(m->fds))
+        for (const Window *w : each_in_list<&Window::windows>(f->windows))
+            if (w->holds(f, address, 1))
+                return f;
+    return nullptr;
+}
+
+static void process_sigbus(MMapCache *m) {
+    bool found = false;
+    for (;;) {
+        void *address;
+        const int r = sigbus_pop(&address);
+        if (r == 0)
+            break;
+        if (r < 0) {
+            log_error_errno(r, "SIGBUS handling failed: %m");
+            abort();
+        }
+        MMapFileDescriptor *f = file_at(m, address);
+        if (!f) {
+            log_error("Unknown SIGBUS page, aborting.");
+            abort();
+        }
+        found = f->sigbus = true;
+    }
+    if (!found)
+        return;
+    for (const auto *f : values<MMapFileDescriptor>(m->fds))
+        if (f->sigbus)
+            for (Window *w : each_in_list<&Window::windows>(f->windows)) {
+                if (w->flags & WINDOW_INVALIDATED)
+                    continue;
+                check(mmap(w->ptr, w->size, f->prot, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) ==
+                      w->ptr);
+                w->flags |= WINDOW_INVALIDATED;
+            }
+}
+
+bool mmap_cache_fd_got_sigbus(MMapFileDescriptor *f) {
+    process_sigbus(f->cache);
+    return f->sigbus;
+}
+
+// ---- The cache and its files ----
+
+MMapCache *mmap_cache_new(void) {
+    MMapCache *m = allocate_zeroed<MMapCache>();
+    if (m)
+        m->n_ref = 1;
+    return m;
+}
+
+MMapCache *mmap_cache_ref(MMapCache *m) {
+    if (m)
+        m->n_ref++;
+    return m;
+}
+
+MMapCache *mmap_cache_unref(MMapCache *m) {
+    if (!m || --m->n_ref > 0)
+        return nullptr;
+    check(hashmap_isempty(m->fds) && !m->unused && m->n_windows == 0);
+    hashmap_free(m->fds);
+    free(m);
+    return nullptr;
+}
+
+void mmap_cache_stats_log_debug(MMapCache *m) {
+    log_debug("mmap cache statistics: %u category cache hit, %u window list hit, %u miss",
+              m->n_category_cache_hit, m->n_window_list_hit, m->n_missed);
+}
+
+int mmap_cache_add_fd(MMapCache *m, int fd, int prot, MMapFileDescriptor **ret) {
+    check(m && fd >= 0);
+    if (auto *f = hashmap_get<MMapFileDescriptor>(m->fds, fd_key(fd))) {
+        if (f->prot != prot)
+            return -EEXIST;
+        if (ret)
+            *ret = f;
+        return 0;
+    }
+    OwnedBlock<MMapFileDescriptor> f(TRY_NEW(allocate_zeroed<MMapFileDescriptor>()));
+    TRY(hashmap_ensure_put(&m->fds, nullptr, fd_key(fd), f.get()));
+    f->fd = fd;
+    f->prot = prot;
+    f->cache = mmap_cache_ref(m);
+    if (ret)
+        *ret = f.get();
+    (void) f.release();
+    return 1;
+}
+
+MMapFileDescriptor *mmap_cache_fd_free(MMapFileDescriptor *f) {
+    if (!f)
+        return nullptr;
+    process_sigbus(f->cache); // while it is known whose pages they are
+    while (f->windows)
+        free_window(f->cache, f->windows);
+    hashmap_remove(f->cache->fds, fd_key(f->fd));
+    mmap_cache_unref(f->cache);
+    free(f);
+    return nullptr;
+}
+
+MMapCache *mmap_cache_fd_cache(MMapFileDescriptor *f) { return f->cache; }
+
+int mmap_cache_fd_get(MMapFileDescriptor *f, MMapCacheCategory category, bool keep_always, uint64_t offset,
+                      size_t size, const struct stat *status, void **ret) {
+    check(f && size > 0 && category >= 0 && category < _MMAP_CACHE_CATEGORY_MAX && ret);
+    if (f->sigbus)
+        return -EIO;
+    MMapCache *m = f->cache;
+    Window *w = m->windows_by_category[category];
+    if (w && w->covers(f, offset, size))
+        m->n_category_cache_hit++;
+    else {
+        detach(m, category);
+        for (w = f->windows; w && !w->covers(f, offset, size); w = w->windows.next)
+            ;
+        if (w)
+            m->n_window_list_hit++;
+        else {
+            m->n_missed++;
+            TRY(add_window(f, offset, size, status, &w));
+        }
+    }
+    if (keep_always)
+        w->flags |= WINDOW_KEEP_ALWAYS;
+    attach(m, w, category);
+    *ret = w->at(offset);
+    return 0;
+}
+
+int mmap_cache_fd_pin(MMapFileDescriptor *f, MMapCacheCategory category, void *address, size_t size) {
+    check(f && size > 0 && category >= 0 && category < _MMAP_CACHE_CATEGORY_MAX);
+    if (f->sigbus)
+        return -EIO;
+    MMapCache *m = f->cache;
+    Window *w = m->windows_by_category[category];
+    if (w && w->holds(f, address, size))
+        m->n_category_cache_hit++;
+    else {
+        for (w = f->windows; w && !w->holds(f, address, size); w = w->windows.next)
+            ;
+        if (!w) {
+            m->n_missed++;
+            return -EADDRNOTAVAIL;
+        }
+        m->n_window_list_hit++;
+    }
+    if (w->flags & WINDOW_KEEP_ALWAYS)
+        return 0;
+    attach(m, w, MMAP_CACHE_CATEGORY_PIN);
+    return 1;
+}
