@@ -261,9 +261,13 @@ static bool shall_stop_on_isolate(const Transaction *tr, const Unit *u) {
 }
 
 static bool has_trigger_that_stays(const Transaction *tr, const Unit *u) {
-    for (const Unit *trigger : units_over(u, UNIT_ATOM_TRIGGERED_BY))
-        if (!shall_stop_on_isolate(tr, trigger))
+    for (const Unit *trigger : units_over(u, UNIT_ATOM_TRIGGERED_BY)) {
+        if (trigger->ignore_on_isolate)
             return true;
+        for (const Job *j : each_in_list<&Job::transaction>(hashmap_get<Job>(tr->jobs, trigger)))
+            if (j->type != JOB_STOP)
+                return true;
+    }
     return false;
 }
 

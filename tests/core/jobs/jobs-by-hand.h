@@ -29,6 +29,7 @@ struct JobsByHand : testing::Test {
             hashmap_free(unit.meta.dependencies);
         }
         hashmap_free(m->jobs);
+        hashmap_free(m->units);
         free(m);
     }
 

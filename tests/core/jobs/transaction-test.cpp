@@ -104,3 +104,17 @@ TEST_F(JobsByHand, AStopSpreadsOverItsDependencies) {
     EXPECT_EQ(jobs(), "a/stop b/stop");
     EXPECT_FALSE(cv_bus_error_is_set(&error));
 }
+
+TEST_F(JobsByHand, IsolationStopsWhatTriggersLeaveBehind) {
+    ASSERT_EQ(hashmap_ensure_allocated(&m->units, &string_hash_ops), 1);
+    for (Unit *u : {a, b, c, d}) {
+        set_active(u);
+        ASSERT_EQ(hashmap_put(m->units, u->id, u), 1);
+    }
+    link(a, UNIT_TRIGGERS, b);
+    link(c, UNIT_TRIGGERS, d);
+    Job *anchor = job(a, JOB_START);
+    job(c, JOB_STOP, anchor);
+    EXPECT_EQ(transaction_add_isolate_jobs(tr.get(), m), 0);
+    EXPECT_EQ(jobs(), "a/start c/stop d/stop");
+}
