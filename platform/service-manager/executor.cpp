@@ -10,6 +10,8 @@
 #include "basic/process/signal-names.h"
 #include "basic/terminal/terminal-prompts.h"
 #include "basic/text/environment-block.h"
+#include "basic/text/paths.h"
+#include "basic/text/text-edit.h"
 #include "core/execution/command-hand-off.h"
 #include "core/execution/execution-queries.h"
 #include "core/execution/invocation-stream.h"
@@ -31,6 +33,7 @@
 
 #include <getopt.h>
 #include <poll.h>
+#include <sys/prctl.h>
 
 // ---- What the manager hands over ----
 
@@ -243,6 +246,8 @@ int main(int argc, char *argv[]) {
     StartedCommand c;
     NEED("FDS", read_invocation(state_fd, c), "Failed to read what the command needs: %m");
     open_log_out_of_the_way(c);
+    const OwnedString name = strjoin("(", last_path_component(c.line.path), ")");
+    (void) prctl(PR_SET_NAME, name.get()); // until the command has its own
 
     const bool is_system = c.params.runtime_scope == RUNTIME_SCOPE_SYSTEM;
     const LogFields unit(log_context_new(is_system ? "UNIT=" : "USER_UNIT=", c.params.unit_id)),
