@@ -76,6 +76,35 @@ TEST(ServiceManager, RestartsWhatFails) {
     });
 }
 
+TEST(ServiceManager, ActsOnWhatHappens) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string result =
+            "ExecStopPost=/bin/sh -c 'echo $$SERVICE_RESULT $$EXIT_STATUS > /srv/%p'\n";
+        machine.unit("fails.service", "[Unit]\nOnFailure=helps@%n.service\n[Service]\n" + shell("exit 3"));
+        machine.unit("helps@.service",
+                     "[Service]\nType=oneshot\n" +
+                         shell("echo %i $$MONITOR_SERVICE_RESULT $$MONITOR_EXIT_STATUS > /srv/helped"));
+        machine.unit("hangs.service", "[Service]\nType=notify\nWatchdogSec=1\n" + result +
+                                          "ExecStart=" READY_SERVICE "\n");
+        machine.unit("follows.service", "[Unit]\nBindsTo=hangs.service\nAfter=hangs.service\n"
+                                        "[Service]\nExecStart=/bin/sleep 100\n" +
+                                            result);
+        machine.unit("mnt.mount", "[Mount]\nWhat=tmpfs\nWhere=/mnt\nType=tmpfs\n");
+        machine.unit("sees.service", "[Unit]\nRequiresMountsFor=/mnt/x\n[Service]\nType=oneshot\n" +
+                                         shell("grep \" /mnt \" /proc/mounts > /srv/mounted"));
+        machine.unit("notes.path", "[Path]\nPathExists=/srv/new\n");
+        machine.unit("notes.service", "[Service]\nType=oneshot\n" + shell("mv $$TRIGGER_PATH /srv/noted"));
+        machine.boot("fails.service hangs.service follows.service sees.service notes.path");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.folder.file("new", "news");
+        EXPECT_TRUE(machine.writes("helped", "fails.service exit-code 3"));
+        EXPECT_TRUE(machine.writes("hangs", "watchdog ABRT"));
+        EXPECT_TRUE(machine.writes("follows", "success TERM"));
+        EXPECT_TRUE(machine.writes("mounted", "tmpfs /mnt tmpfs"));
+        EXPECT_TRUE(machine.writes("noted", "news"));
+    });
+}
+
 TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("stays.service", "[Service]\nType=notify\nExecStart=" READY_SERVICE "\nRestart=always\n"
