@@ -2,7 +2,7 @@
 // Journal files with entries of a test's own.
 //     JournalWriter writer(scratch.path("a.journal"));
 //     writer.add({"MESSAGE=hello", "_PID=1"});     // each a second after the last one
-#include "shared/journal/file-archiving.h"
+#include "shared/journal-files/file-archiving.h"
 
 #include <string>
 #include <vector>

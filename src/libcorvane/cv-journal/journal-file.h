@@ -7,7 +7,8 @@
 //     UINT64_MAX,
 //                           nullptr, cache.get(), nullptr, Out(f)));
 //
-// One thread works with a file; only its closing may go on in another, see shared/journal/file-archiving.h.
+// One thread works with a file; only its closing may go on in another, see
+// shared/journal-files/file-archiving.h.
 #include "basic/containers/hash-containers.h"
 #include "basic/containers/priority-queue.h"
 #include "basic/io/compression.h"
@@ -96,6 +97,7 @@ struct JournalFile {
     uint64_t newest_monotonic_usec, newest_realtime_usec;
     usec_t newest_mtime;
     unsigned newest_boot_id_prioq_idx;
+    unsigned last_seen_generation; // the scan that found the file
 };
 
 CV_API_BEGIN

@@ -5,8 +5,8 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "libcorvane/cv-journal/cv-journal.h"
+#include "shared/journal-files/journal-access.h"
 #include "shared/journal/entry-output.h"
-#include "shared/journal/journal-access.h"
 #include "shared/journal/journal-boots.h"
 
 #include <errno.h>

@@ -1,16 +1,19 @@
 #include "libcorvane/cv-journal/journal-file.h"
 
 #include "basic/io/descriptor.h"
+#include "basic/log/log.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "libcorvane/cv-journal/entry-search.h"
 #include "libcorvane/cv-journal/journal-appending.h"
 #include "libcorvane/cv-journal/lookup-hash.h"
+#include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/sample-journals.h"
 #include "tests/support/scratch-folder.h"
 
 #include <fcntl.h>
 #include <filesystem>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
@@ -284,6 +287,34 @@ TEST(JournalFile, SaysWhyItCannotBeOpened) {
     EXPECT_EQ(Opened(scratch.path("empty.journal"), O_RDWR).result, -ENODATA);
     EXPECT_EQ(Opened(scratch.path("missing.journal")).result, -ENOENT);
     EXPECT_FALSE(scratch.has("missing.journal"));
+}
+
+TEST(JournalFile, SaysWhenToBeginANewOne) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    writer.add({"N=0"});
+    const auto reason = [&](usec_t age = 0) {
+        std::string text = errors_of([&] { journal_file_rotate_suggested(writer.get(), age, LOG_WARNING); });
+        return text.substr(0, text.find(','));
+    };
+    EXPECT_EQ(reason(), "");
+    EXPECT_THAT(reason(USEC_PER_SEC),
+                testing::HasSubstr("is older than the configured file retention duration (1s)"));
+    Header *h = writer->header;
+    const uint64_t n_data = h->n_data;
+    h->n_data = h->data_hash_table_size / 16 * 3 / 4 + 1;
+    EXPECT_THAT(reason(), testing::HasSubstr("has a fill level at 75.0"));
+    h->n_data = n_data;
+    h->field_hash_chain_depth = 101;
+    EXPECT_THAT(reason(), testing::HasSubstr("has deepest hash chain of length at 101"));
+
+    testing::internal::CaptureStdout();
+    journal_file_dump(writer.get());
+    const std::string text = testing::internal::GetCapturedStdout();
+    EXPECT_THAT(text, testing::HasSubstr(
+                          "State: ONLINE\nCompatible flags: TAIL_ENTRY_BOOT_ID\n"
+                          "Incompatible flags: COMPRESSED-ZSTD KEYED-HASH COMPACT\nHeader size: 272\n"));
+    EXPECT_THAT(text, testing::HasSubstr("Type: entry seqnum=1 monotonic=2000000 realtime=1000001000000\n"));
 }
 
 // Whatever bytes are wrong, reading ends, without harm.

@@ -1,6 +1,6 @@
 #include "tests/shared/journal/sample-journal.h"
 
-#include "shared/journal/journal-access.h"
+#include "shared/journal-files/journal-access.h"
 
 #include <errno.h>
 #include <stdio.h>

@@ -1,4 +1,4 @@
-#include "shared/journal/file-archiving.h"
+#include "shared/journal-files/file-archiving.h"
 
 #include "basic/io/descriptor.h"
 #include "libcorvane/cv-event/event-loop.h"

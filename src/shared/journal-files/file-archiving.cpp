@@ -1,4 +1,4 @@
-#include "shared/journal/file-archiving.h"
+#include "shared/journal-files/file-archiving.h"
 
 #include "basic/files/inode-flags.h"
 #include "basic/files/proc-descriptor.h"

@@ -1,0 +1,114 @@
+#pragma once
+// The reader of the journal from inside, see cv-journal.h for its use. The files that it reads are one set;
+// every step asks each of them for its next entry and takes the one that comes first.
+#include "basic/containers/linked-list.h"
+#include "libcorvane/cv-journal/cv-journal.h"
+#include "libcorvane/cv-journal/entry-search.h"
+#include "libcorvane/cv-journal/journal-file.h"
+
+constexpr unsigned JOURNAL_FILES_MAX = 7168;
+
+// A place in the journal. A value counts when its bit is set; the number goes with its series, the monotonic
+// time with the boot.
+struct Location {
+    LocationType type;
+    bool seqnum_set, realtime_set, monotonic_set, xor_hash_set;
+    uint64_t seqnum;
+    cv_id128_t seqnum_id;
+    uint64_t realtime, monotonic;
+    cv_id128_t boot_id;
+    uint64_t xor_hash;
+};
+
+enum MatchType : int { MATCH_DISCRETE, MATCH_OR_TERM, MATCH_AND_TERM };
+
+struct Match {
+    MatchType type;
+    Match *parent;
+    ListLinks<Match> siblings;
+    Match *children; // of terms, newest first
+    char *data;      // "NAME=value", also with zeros
+    size_t size;
+    uint64_t hash; // for files without a key of their own
+};
+
+struct Directory {
+    char *path;
+    int wd; // 0: not watched yet, -1: it can't be
+    bool is_root;
+    unsigned last_seen_generation;
+};
+
+struct cv_journal {
+    int root_fd;
+    char *path, *prefix, *name_space;
+    OrderedHashmap *files; // by path
+    IteratedCache *files_cache;
+    MMapCache *mmap_cache;
+    Hashmap *newest_by_boot_id; // queues of files, see newest-entries.cpp
+
+    Location location;
+    JournalFile *current_file; // with the entry that the reader is at
+    uint64_t current_field;
+    Match *level0, *level1, *level2; // where new conditions, alternatives and values go
+    uint64_t origin_id;
+
+    int inotify_fd;
+    unsigned invalidate_counter, last_invalidate_counter;
+    usec_t last_process_usec;
+    unsigned generation;
+
+    char *unique_field;
+    JournalFile *unique_file;
+    uint64_t unique_offset;
+    JournalFile *fields_file;
+    uint64_t fields_offset, fields_bucket;
+    char *fields_buffer;
+
+    int flags;
+    bool on_network, no_new_files, no_inotify, unique_file_lost, fields_file_lost, has_runtime_files,
+        has_persistent_files;
+    size_t data_threshold;
+    Hashmap *directories_by_path, *directories_by_wd;
+    Hashmap *errors; // the first path that failed in each way
+};
+
+bool journal_origin_changed(const cv_journal *j);
+
+// What every public function asks first.
+#define CHECK_READER(j)                                                                                      \
+    check_return(j, -EINVAL);                                                                                \
+    check_return(!journal_origin_changed(j), -ECHILD)
+
+// ---- Files and directories ----
+
+int add_root_directory(cv_journal *j, const char *path, bool may_be_missing);
+int add_directory(cv_journal *j, const char *prefix, const char *dirname);
+int add_search_paths(cv_journal *j);
+void add_file_by_name(cv_journal *j, const char *prefix, const char *name);
+void remove_file_by_name(cv_journal *j, const char *prefix, const char *name);
+void remove_file_real(cv_journal *j, JournalFile *f);
+void remove_directory(cv_journal *j, Directory *d);
+void directory_watch(cv_journal *j, Directory *d, int fd, uint32_t mask);
+
+// ---- Matches ----
+
+// The first entry of a file from the reader's place on, and the one after the file's present one.
+int find_location(cv_journal *j, JournalFile *f, Direction direction, Object **ret, uint64_t *ret_offset);
+int next_with_matches(cv_journal *j, JournalFile *f, Direction direction, Object **ret, uint64_t *ret_offset);
+void detach_location(cv_journal *j); // every file searches anew
+
+// ---- Entries ----
+
+bool field_is_valid(const char *name); // as the name of a field that people ask for
+// This one value can't be given; the others can.
+constexpr bool is_unavailable(int error) {
+    return error == -EPROTONOSUPPORT || error == -ENOBUFS || error == -E2BIG;
+}
+
+int move_to_current_entry(cv_journal *j, Object **ret); // -EADDRNOTAVAIL: there is none
+
+// The newest entry of each file tells which boot was the last.
+int journal_file_read_tail_timestamp(cv_journal *j, JournalFile *f);
+void journal_file_unlink_newest_by_boot_id(cv_journal *j, JournalFile *f);
+int journal_file_find_newest_for_boot_id(cv_journal *j, cv_id128_t boot_id, JournalFile **ret);
