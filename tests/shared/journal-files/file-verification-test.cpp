@@ -1,0 +1,94 @@
+#include "shared/journal-files/file-verification.h"
+
+#include "basic/log/log.h"
+#include "libcorvane/cv-journal/journal-appending.h"
+#include "tests/support/captured-output.h"
+#include "tests/support/sample-journals.h"
+#include "tests/support/scratch-folder.h"
+
+#include <fcntl.h>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <random>
+#include <unistd.h>
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+struct Verified {
+    int result;
+    std::string log;
+    usec_t first = 0, last = 0;
+
+    explicit Verified(const std::string &path) {
+        const OwnedMMapCache cache(mmap_cache_new());
+        OwnedJournalFile f;
+        result = journal_file_open(-EBADF, path.c_str(), O_RDONLY, {}, 0, 0, nullptr, cache.get(), nullptr, Out(f));
+        if (result >= 0)
+            log = errors_of([&] { result = journal_file_verify(f.get(), nullptr, &first, nullptr, &last, false); });
+    }
+};
+
+void change(const std::string &path, uint64_t at, int by = 1) {
+    const int fd = open(path.c_str(), O_RDWR | O_CLOEXEC);
+    uint8_t byte;
+    EXPECT_EQ(pread(fd, &byte, 1, static_cast<off_t>(at)), 1);
+    byte = static_cast<uint8_t>(byte + by);
+    EXPECT_EQ(pwrite(fd, &byte, 1, static_cast<off_t>(at)), 1);
+    close(fd);
+}
+
+} // namespace
+
+TEST(FileVerification, FindsWhatIsWrong) {
+    const ScratchFolder scratch;
+    const std::string path = scratch.path("a.journal"), copy = scratch.path("b.journal");
+    { JournalWriter empty(path); }
+    EXPECT_EQ(Verified(path).result, 0);
+    uint64_t data_offset, tail;
+    {
+        JournalWriter writer(path);
+        for (int i = 0; i < 100; i++)
+            writer.add({"N=" + std::to_string(i), "MOD=" + std::to_string(i % 3), "LONG=" + std::string(900, static_cast<char>('a' + i % 5))});
+        ASSERT_EQ(journal_file_find_data_object(writer.get(), "N=7", 3, nullptr, &data_offset), 1);
+        tail = writer->header->tail_object_offset;
+    }
+    const Verified good(path);
+    EXPECT_EQ(good.result, 0) << good.log;
+    EXPECT_EQ(good.last - good.first, 99 * USEC_PER_SEC);
+
+    const struct {
+        uint64_t at;
+        const char *message;
+    } cases[] = {
+        {20, "000014: Reserved field is non-zero"},
+        {152, "000098: Entry number mismatch (100 != 101)"},
+        {168, "Head entry sequence number incorrect (1 != 2)"},
+        {160, "0000a0: Tail entry sequence number incorrect (100 != 101)"},
+        {data_offset + 72, ": Invalid hash ("},
+        {data_offset + 1, ": XZ decompression failed: "},
+        {data_offset + 56, "Array chain too short"},
+    };
+    for (const auto &c : cases) {
+        std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing);
+        change(copy, c.at);
+        const Verified bad(copy);
+        EXPECT_LT(bad.result, 0) << c.message;
+        EXPECT_THAT(bad.log, HasSubstr(c.message));
+        EXPECT_THAT(bad.log, HasSubstr("File corruption detected at " + copy));
+    }
+
+    // Nothing that changes an object stays unseen, and nothing does harm.
+    std::mt19937 random(4);
+    int unseen = 0;
+    for (int i = 0; i < 150; i++) {
+        std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing);
+        const uint64_t tables_end = 5616 + 16 + 16 * 233016;
+        change(copy, tables_end + random() % (tail - tables_end), 1 + static_cast<int>(random() % 255));
+        unseen += Verified(copy).result >= 0;
+    }
+    EXPECT_LT(unseen, 75); // paddings and room for more entries
+}
