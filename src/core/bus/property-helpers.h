@@ -78,3 +78,8 @@ bool is_setting_path(const char *path);
 OwnedString escape_specifiers(const char *text);
 // A text as one word of a setting, with quotes where it needs them; specifiers stay as they are written.
 OwnedString setting_word(const char *text);
+
+// A row of a table for each resource that processes have limits for.
+#define EACH_RESOURCE(row)                                                                                   \
+    row(CPU), row(FSIZE), row(DATA), row(STACK), row(CORE), row(RSS), row(NOFILE), row(AS), row(NPROC),      \
+        row(MEMLOCK), row(LOCKS), row(SIGPENDING), row(MSGQUEUE), row(NICE), row(RTPRIO), row(RTTIME)
