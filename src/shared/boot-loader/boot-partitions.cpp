@@ -31,17 +31,17 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
-namespace {
-
-constexpr cv_id128_t ESP_TYPE = CV_ID128("c12a7328f81f11d2ba4b00a0c93ec93b"),
-                     XBOOTLDR_TYPE = CV_ID128("bc13c2ff59e64262a352b275fd6f7172");
-
 enum VerifyFlags : unsigned {
     VERIFY_SEARCHING = 1u << 0,    // one candidate of several: if it is something else, that's no error
     VERIFY_UNPRIVILEGED = 1u << 1, // ask the device database
     VERIFY_RELAXED = 1u << 2,      // don't look at the device
 };
 CV_FLAGS(VerifyFlags);
+
+namespace {
+
+constexpr cv_id128_t ESP_TYPE = CV_ID128("c12a7328f81f11d2ba4b00a0c93ec93b"),
+                     XBOOTLDR_TYPE = CV_ID128("bc13c2ff59e64262a352b275fd6f7172");
 
 struct Partition {
     OwnedString path;
