@@ -1,7 +1,9 @@
-// The index of unit files beside merely reading the directories that they lie in.
+// The index of unit files, and the list with their states, beside merely reading the directories that they
+// lie in.
 #include "basic/containers/hash-containers.h"
 #include "basic/units/unit-file-index.h"
 #include "basic/units/unit-search-paths.h"
+#include "shared/install/unit-enablement.h"
 
 #include <benchmark/benchmark.h>
 #include <dirent.h>
@@ -13,24 +15,24 @@
 
 namespace {
 
-constexpr int n_directories = 10, n_files = 5000;
+constexpr size_t n_files = 5000;
 
-// Unit files spread over ten directories, with a drop-in directory for every tenth.
+// Unit files spread over the directories of a system, with a drop-in directory for every tenth.
 class Tree {
 public:
     Tree() {
         std::string pattern = (std::filesystem::temp_directory_path() / "units-XXXXXX").string();
         path_ = mkdtemp(pattern.data());
-        for (int i = 0; i < n_files; i++) {
-            const std::filesystem::path directory = path_ / std::to_string(i % n_directories);
+        lookup_paths_init(&paths, RUNTIME_SCOPE_SYSTEM, {}, path_.c_str());
+        const size_t n_directories = strv_length(paths.search_path);
+        for (size_t i = 0; i < n_files; i++) {
+            const std::filesystem::path directory = paths.search_path[i % n_directories];
             const std::string name = "some-service-" + std::to_string(i) + ".service";
             std::filesystem::create_directories(directory);
             std::ofstream(directory / name) << "[Unit]\nDescription=One of many\n";
             if (i % 10 == 0)
                 std::filesystem::create_directory(directory / (name + ".d"));
         }
-        for (int i = 0; i < n_directories; i++)
-            strv_extend(&paths.search_path, (path_ / std::to_string(i)).c_str());
     }
     ~Tree() { std::filesystem::remove_all(path_); }
     OwnedLookupPaths paths;
@@ -50,6 +52,18 @@ void index_units(benchmark::State &state) {
     }
 }
 BENCHMARK(index_units)->Name("index/5000/ours");
+
+void list_units(benchmark::State &state) {
+    const Tree tree;
+    for (auto _ : state) {
+        const OwnedHashmap files(hashmap_new(&unit_file_list_hash_ops_free));
+        if (unit_file_get_list(RUNTIME_SCOPE_SYSTEM, tree.paths.root_dir, files.get(), nullptr, nullptr) <
+                0 ||
+            hashmap_size(files.get()) != n_files)
+            state.SkipWithError("the list is incomplete");
+    }
+}
+BENCHMARK(list_units)->Name("list/5000/ours");
 
 // Every entry with its type and size, as any program needs them that tells empty files from others.
 void read_directories(benchmark::State &state) {

@@ -300,17 +300,19 @@ int chaseat(int dir_fd, const char *path, ChaseFlags flags, char **ret_path, int
     if (dir_fd == AT_FDCWD || at_host_root)
         flags &= ~CHASE_AT_RESOLVE_IN_ROOT;
 
-    // With nothing to check the kernel finds the object alone. It would take an absolute path from the host's
-    // root.
+    // With nothing to check the kernel finds the object alone, and what it doesn't find has no path either.
+    // It would take an absolute path from the host's root.
     constexpr ChaseFlags needs_walk = CHASE_CHECKS | CHASE_NONEXISTENT | CHASE_STEP |
                                       CHASE_AT_RESOLVE_IN_ROOT | CHASE_PARENT | CHASE_MKDIR_0755;
-    if (!(flags & needs_walk) && !ret_path && ret_fd && (at_host_root || !path_is_absolute(path))) {
-        const int fd =
-            openat(dir_fd, path, O_PATH | O_CLOEXEC | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0));
-        if (fd < 0)
+    if (!(flags & needs_walk) && (at_host_root || !path_is_absolute(path))) {
+        OwnedFd fd(
+            openat(dir_fd, path, O_PATH | O_CLOEXEC | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0)));
+        if (!fd)
             return -errno;
-        *ret_fd = fd;
-        return 0;
+        if (!ret_path && ret_fd) {
+            *ret_fd = fd.release();
+            return 0;
+        }
     }
 
     Walk walk(dir_fd, path, flags);

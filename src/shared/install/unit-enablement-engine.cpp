@@ -16,6 +16,7 @@
 #include "shared/config/config-files.h"
 #include "shared/config/config-values.h"
 #include "shared/config/specifier-expansion.h"
+#include "shared/install/search-path-contents.h"
 
 #include <initializer_list>
 #include <sys/stat.h>
@@ -279,11 +280,17 @@ static int unit_file_load_or_readlink(InstallContext *context, InstallInfo *info
     return 0;
 }
 
+static bool may_have(const InstallContext *context, size_t directory, const char *name) {
+    return !context || !context->contents || context->contents->begin()[directory].may_have(name);
+}
+
 // Takes the file of that name in the first directory that has one. -ENOENT: none has.
 static int load_first_file(InstallContext *context, InstallInfo *info, const char *name,
                            const LookupPaths *paths, SearchFlags flags) {
-    for (const char *directory : each_string(paths->search_path)) {
-        OwnedString path = TRY_NEW(path_join(directory, name));
+    for (size_t i = 0; paths->search_path[i]; i++) {
+        if (!may_have(context, i, name))
+            continue;
+        OwnedString path = TRY_NEW(path_join(paths->search_path[i], name));
         const int r = unit_file_load_or_readlink(context, info, path.get(), paths, flags);
         if (r >= 0) {
             info->path = path.release();
@@ -298,10 +305,14 @@ static int load_first_file(InstallContext *context, InstallInfo *info, const cha
 static int load_dropins(InstallContext *context, InstallInfo *info, const char *template_name,
                         const LookupPaths *paths, SearchFlags flags) {
     OwnedStrings directories, files;
-    for (const char *name : {const_cast<const char *>(info->name), template_name})
-        for (const char *directory : each_string(paths->search_path))
-            if (name)
-                TRY(strv_take(InOut(directories), strjoin(directory, "/", name, ".d")));
+    for (const char *name : {const_cast<const char *>(info->name), template_name}) {
+        if (!name)
+            continue;
+        const OwnedString folder = TRY_NEW(strjoin(name, ".d"));
+        for (size_t i = 0; paths->search_path[i]; i++)
+            if (may_have(context, i, folder.get()))
+                TRY(strv_take(InOut(directories), path_join(paths->search_path[i], folder.get())));
+    }
     // The directories begin with the root directory already.
     int r = conf_files_list_strv(Out(files), ".conf", nullptr, ConfFilesFlags{}, directories.get());
     if (r < 0)

@@ -9,6 +9,8 @@
 
 #include <dirent.h>
 
+class SearchPathContents;
+
 enum InstallMode : int {
     INSTALL_MODE_REGULAR,
     INSTALL_MODE_LINKED, // a link to a file outside of the search path
@@ -44,10 +46,12 @@ struct InstallInfo {
 // loop.
 struct InstallContext {
     RuntimeScope scope;
+    const SearchPathContents *contents; // NULL: the file system is asked for each unit
     OrderedHashmap *will_process = nullptr;
     OrderedHashmap *have_processed = nullptr;
 
-    explicit InstallContext(RuntimeScope runtime_scope) : scope(runtime_scope) {}
+    explicit InstallContext(RuntimeScope runtime_scope, const SearchPathContents *known = nullptr)
+        : scope(runtime_scope), contents(known) {}
     InstallContext(const InstallContext &) = delete;
     ~InstallContext();
 };

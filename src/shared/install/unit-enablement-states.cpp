@@ -1,14 +1,13 @@
 // Which state a unit file is in: what the file is, and which links of which directories lead to it.
 #include "shared/install/unit-enablement-internal.h"
 
-#include "basic/files/directory-entries.h"
-#include "basic/files/link-targets.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-names.h"
 #include "fundamental/result.h"
+#include "shared/install/search-path-contents.h"
 
 #include <fnmatch.h>
 
@@ -29,27 +28,8 @@ static constexpr NameTable<UnitFileState, _UNIT_FILE_STATE_MAX> states{{
 }};
 DEFINE_NAMES(unit_file_state, UnitFileState, states);
 
-int next_visible_entry(DIR *directory, const struct dirent **ret) {
-    do {
-        errno = 0;
-        *ret = readdir_ensure_type(directory);
-        if (!*ret)
-            return -errno;
-    } while (hidden_or_backup_file((*ret)->d_name));
-    return 1;
-}
-
-namespace {
-
 // How a link leads to a unit: by a name that enabling the unit gives to its links, or by another one.
 enum LinkMatch : int { NO_LINK, LINK_OF_OTHER_NAME, LINK_OF_OWN_NAME };
-
-struct LinkSearch {
-    const InstallInfo *info;
-    bool ignore_same_name; // below the unit's own directory its namesakes mean nothing
-};
-
-} // namespace
 
 static int match_of_name(const InstallInfo *info, const char *name) {
     if (streq(name, info->name) || strv_contains(info->aliases, name))
@@ -61,103 +41,35 @@ static int match_of_name(const InstallInfo *info, const char *name) {
     return r >= 0 && streq(name, default_name.get()) ? LINK_OF_OWN_NAME : LINK_OF_OTHER_NAME;
 }
 
-// A directory of dependencies, such as "boot.target.wants": the names of the links say which units are meant.
-static int match_dependency(const InstallInfo *info, const char *name) {
-    if (streq(name, info->name))
-        return LINK_OF_OWN_NAME;
-    if (!strchr(name, '@'))
-        return NO_LINK;
-    OwnedString template_name;
-    const int r = unit_name_template(name, Out(template_name));
-    if (r < 0 && r != -EINVAL)
-        return r;
-    return r >= 0 && streq(template_name.get(), info->name) ? match_of_name(info, name) : NO_LINK;
-}
-
-static int find_dependency(DIR *directory, const LinkSearch *search) {
-    const struct dirent *entry;
+// Below the unit's own directory its namesakes mean nothing.
+static int find_links_in_directory(const UnitDirectory *directory, const InstallInfo *info,
+                                   bool ignore_same_name, bool *ret_same_name_link) {
     int best = NO_LINK;
-    while (best < LINK_OF_OWN_NAME && TRY(next_visible_entry(directory, &entry)) > 0)
-        if (entry->d_type == DT_LNK) {
-            const int match = TRY(match_dependency(search->info, entry->d_name));
-            best = match > best ? match : best;
-        }
-    return best;
-}
-
-// A directory of unit files: links lead to the unit by their name or by their target.
-static int find_unit_link(DIR *directory, const LinkSearch *search, bool *ret_same_name_link) {
-    const struct dirent *entry;
-    int best = NO_LINK, first_error = 0;
-    while (best < LINK_OF_OWN_NAME && TRY(next_visible_entry(directory, &entry)) > 0) {
-        if (entry->d_type != DT_LNK)
-            continue;
-        OwnedString target;
-        const int r = readlinkat_malloc(dirfd(directory), entry->d_name, Out(target));
-        if (r < 0) {
-            if (r != -ENOENT && first_error == 0)
-                first_error = r;
-            continue;
-        }
-        const bool by_target = streq(last_path_component(target.get()), search->info->name),
-                   by_name = !search->ignore_same_name && streq(entry->d_name, search->info->name);
-        if (by_target && by_name) // the unit file itself, linked from elsewhere
+    for (const UnitLink *link = hashmap_get<UnitLink>(directory->links, info->name); link; link = link->next)
+        if (link->reason == LINK_BY_BOTH && !ignore_same_name) // the unit file itself, linked from elsewhere
             *ret_same_name_link = true;
-        else if (by_target || by_name) {
-            const int match = TRY(match_of_name(search->info, entry->d_name));
+        else if (link->reason != LINK_BY_NAME || !ignore_same_name) {
+            const int match = TRY(match_of_name(info, link->name));
             best = match > best ? match : best;
         }
-    }
-    return best > NO_LINK ? best : first_error;
-}
-
-static bool is_dependency_directory(const struct dirent *entry) {
-    const char *suffix = strrchr(entry->d_name, '.');
-    return entry->d_type == DT_DIR && suffix && streq_any(suffix, ".wants", ".requires", ".upholds");
-}
-
-static int find_links_in_directory(const char *path, const LinkSearch *search, bool *ret_same_name_link) {
-    const OwnedDirectory directory(opendir(path));
-    if (!directory)
-        return IN_SET(errno, ENOENT, ENOTDIR, EACCES) ? 0 : -errno;
-    const struct dirent *entry;
-    int best = NO_LINK;
-    while (TRY(next_visible_entry(directory.get(), &entry)) > 0) {
-        if (!is_dependency_directory(entry))
-            continue;
-        const OwnedDirectory dependencies(xopendirat(dirfd(directory.get()), entry->d_name, O_NOFOLLOW));
-        if (!dependencies) {
-            (void) log_error_errno(
-                errno, "Failed to open directory \"%s/%s\" while scanning for symlinks, ignoring: %m", path,
-                entry->d_name);
-            continue;
-        }
-        const int match = find_dependency(dependencies.get(), search);
-        if (match < 0)
-            (void) log_debug_errno(match, "Failed to look up symlinks in \"%s/%s\": %m", path, entry->d_name);
-        if (match == LINK_OF_OWN_NAME)
-            return match;
-        best = match > best ? match : best;
-    }
-    rewinddir(directory.get());
-    const int match = TRY(find_unit_link(directory.get(), search, ret_same_name_link));
-    return best > match ? best : match;
+    return best > NO_LINK ? best : directory->unreadable_link;
 }
 
 // 1 with a state when any link leads to the unit, 0 otherwise.
-static int find_links_in_scope(RuntimeScope scope, const LookupPaths *paths, const InstallInfo *info,
-                               UnitFileState *ret) {
+static int find_links_in_scope(const InstallContext *context, const LookupPaths *paths,
+                               const InstallInfo *info, UnitFileState *ret) {
     const bool is_instance = unit_name_is_valid(info->name, UNIT_NAME_INSTANCE);
     bool enabled_in_runtime = false, enabled_elsewhere = false, linked = false, linked_in_runtime = false,
-         other_names = false;
-    LinkSearch search = {info, false};
-    for (const char *directory : each_string(paths->search_path)) {
+         other_names = false, ignore_same_name = false;
+    for (const UnitDirectory &unit_directory : *context->contents) {
+        const char *directory = unit_directory.path;
         bool same_name_link = false;
-        const int match = TRY(find_links_in_directory(directory, &search, &same_name_link));
+        const int match =
+            TRY(find_links_in_directory(&unit_directory, info, ignore_same_name, &same_name_link));
         const bool is_config = paths->persistent_config && path_equal(directory, paths->persistent_config),
                    is_runtime = path_is_runtime(paths, directory, false),
-                   is_lasting =
-                       is_config || (scope == RUNTIME_SCOPE_USER && path_is_user_config_dir(directory));
+                   is_lasting = is_config ||
+                                (context->scope == RUNTIME_SCOPE_USER && path_is_user_config_dir(directory));
         if (match == LINK_OF_OWN_NAME) {
             if (is_lasting) {
                 *ret = UNIT_FILE_ENABLED;
@@ -172,7 +84,7 @@ static int find_links_in_scope(RuntimeScope scope, const LookupPaths *paths, con
                 linked_in_runtime |= !is_config && is_runtime;
             }
         }
-        search.ignore_same_name |= path_startswith(info->path, directory) != nullptr;
+        ignore_same_name |= path_startswith(info->path, directory) != nullptr;
     }
     if (enabled_in_runtime)
         *ret = UNIT_FILE_ENABLED_RUNTIME;
@@ -189,8 +101,8 @@ static int find_links_in_scope(RuntimeScope scope, const LookupPaths *paths, con
     return 1;
 }
 
-static int state_of(RuntimeScope scope, const LookupPaths *paths, const InstallInfo *info, const char *name,
-                    UnitFileState *ret) {
+static int state_of(const InstallContext *context, const LookupPaths *paths, const InstallInfo *info,
+                    const char *name, UnitFileState *ret) {
     if (info->install_mode == INSTALL_MODE_MASKED) {
         *ret = path_is_runtime(paths, info->path, true) ? UNIT_FILE_MASKED_RUNTIME : UNIT_FILE_MASKED;
         return 0;
@@ -208,19 +120,16 @@ static int state_of(RuntimeScope scope, const LookupPaths *paths, const InstallI
         *ret = UNIT_FILE_TRANSIENT;
         return 0;
     }
-    if (TRY(find_links_in_scope(scope, paths, info, ret)) == 0)
+    if (TRY(find_links_in_scope(context, paths, info, ret)) == 0)
         *ret = install_info_has_rules(info)  ? UNIT_FILE_DISABLED
                : install_info_has_also(info) ? UNIT_FILE_INDIRECT
                                              : UNIT_FILE_STATIC;
     return 0;
 }
 
-int unit_file_lookup_state(RuntimeScope scope, const LookupPaths *paths, const char *name,
-                           UnitFileState *ret) {
-    check(paths && name);
-    if (!unit_name_is_valid(name, UNIT_NAME_ANY))
-        return -EINVAL;
-    InstallContext context(scope);
+static int look_up_state(RuntimeScope scope, const LookupPaths *paths, const SearchPathContents *contents,
+                         const char *name, UnitFileState *ret) {
+    InstallContext context(scope, contents);
     InstallInfo *info;
     int r = install_info_discover(&context, paths, name, SEARCH_LOAD | SEARCH_FOLLOW_CONFIG_SYMLINKS, &info,
                                   NO_CHANGES);
@@ -229,11 +138,20 @@ int unit_file_lookup_state(RuntimeScope scope, const LookupPaths *paths, const c
     check(IN_SET(info->install_mode, INSTALL_MODE_REGULAR, INSTALL_MODE_MASKED));
     log_debug("Found unit %s at %s (%s)", name, or_none(info->path),
               info->install_mode == INSTALL_MODE_REGULAR ? "regular file" : "mask");
-    if (!ret)
-        return 0;
+    return state_of(&context, paths, info, name, ret);
+}
+
+int unit_file_lookup_state(RuntimeScope scope, const LookupPaths *paths, const char *name,
+                           UnitFileState *ret) {
+    check(paths && name);
+    if (!unit_name_is_valid(name, UNIT_NAME_ANY))
+        return -EINVAL;
+    SearchPathContents contents;
+    TRY(contents.read(paths->search_path));
     UnitFileState state;
-    TRY(state_of(scope, paths, info, name, &state));
-    *ret = state;
+    TRY(look_up_state(scope, paths, &contents, name, &state));
+    if (ret)
+        *ret = state;
     return 0;
 }
 
@@ -262,10 +180,10 @@ static UnitFileList *unit_file_list_free(UnitFileList *file) {
 const hash_ops unit_file_list_hash_ops_free =
     typed_hash_ops<string_hash_func, strcmp, nullptr, unit_file_list_free>;
 
-static int add_file_to_list(RuntimeScope scope, const LookupPaths *paths, const char *directory,
-                            const char *name, Hashmap *map, char **wanted_states) {
+static int add_file_to_list(RuntimeScope scope, const LookupPaths *paths, const SearchPathContents *contents,
+                            const char *directory, const char *name, Hashmap *map, char **wanted_states) {
     UnitFileState state;
-    if (unit_file_lookup_state(scope, paths, name, &state) < 0)
+    if (look_up_state(scope, paths, contents, name, &state) < 0)
         state = UNIT_FILE_BAD;
     if (!strv_is_empty(wanted_states) && !strv_contains(wanted_states, unit_file_state_to_string(state)))
         return 0;
@@ -284,6 +202,8 @@ int unit_file_get_list(RuntimeScope scope, const char *root_dir, Hashmap *map, c
     check(map);
     OwnedLookupPaths paths;
     TRY(lookup_paths_init(&paths, scope, LookupPathsFlags{}, root_dir));
+    SearchPathContents contents;
+    TRY(contents.read(paths.search_path));
     for (const char *path : each_string(paths.search_path)) {
         const OwnedDirectory directory(opendir(path));
         if (!directory) {
@@ -299,7 +219,7 @@ int unit_file_get_list(RuntimeScope scope, const char *root_dir, Hashmap *map, c
                 (strv_is_empty(patterns) ||
                  strv_fnmatch_full(patterns, entry->d_name, FNM_NOESCAPE, nullptr)) &&
                 !hashmap_contains(map, entry->d_name))
-                TRY(add_file_to_list(scope, &paths, path, entry->d_name, map, wanted_states));
+                TRY(add_file_to_list(scope, &paths, &contents, path, entry->d_name, map, wanted_states));
     }
     return 0;
 }
