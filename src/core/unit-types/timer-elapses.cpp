@@ -52,6 +52,12 @@ static usec_t add_random(const Timer *t, usec_t time) {
 
 // ---- The next time ----
 
+// Also while a reload of the manager brings the timer back.
+static bool is_active(const Timer *t) {
+    return IN_SET(t->state, TIMER_WAITING, TIMER_RUNNING, TIMER_ELAPSED) ||
+           t->deserialized_state == TIMER_WAITING;
+}
+
 struct Elapses {
     triple_timestamp now;
     usec_t userspace; // when this manager's user space started
@@ -63,9 +69,9 @@ struct Elapses {
 static void add_calendar_value(const Timer *t, TimerValue *v, Elapses &e) {
     const Unit *u = &t->meta;
     const usec_t after = dual_timestamp_is_set(&t->last_trigger) ? t->last_trigger.realtime
-                         : dual_timestamp_is_set(&u->inactive_exit_timestamp)
+                         : is_active(t) && dual_timestamp_is_set(&u->inactive_exit_timestamp)
                              ? u->inactive_exit_timestamp.realtime
-                             : e.now.realtime;
+                             : e.now.realtime; // an earlier activation missed nothing
     if (calendar_spec_next_usec(v->calendar_spec, after, &v->next_elapse) < 0)
         return;
     // What was missed while the system was off is due now, after the random delay.
@@ -80,9 +86,7 @@ static usec_t base_time(const Timer *t, const Unit *triggered, TimerBase base, E
     usec_t since = 0;
     switch (base) {
     case TIMER_ACTIVE:
-        return t->state == TIMER_WAITING || t->state == TIMER_RUNNING || t->state == TIMER_ELAPSED
-                   ? u->inactive_exit_timestamp.monotonic
-                   : e.now.monotonic;
+        return is_active(t) ? u->inactive_exit_timestamp.monotonic : e.now.monotonic;
     case TIMER_BOOT:
         return detect_container() > 0 ? e.userspace : 0; // a container's host booted at another time
     case TIMER_STARTUP:

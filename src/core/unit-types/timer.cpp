@@ -234,6 +234,7 @@ static int timer_coldplug(Unit *u) {
         timer_enter_waiting(t, false);
     else if (t->deserialized_state != t->state)
         timer_set_state(t, t->deserialized_state);
+    t->deserialized_state = TIMER_DEAD; // from now on the state itself counts
     return 0;
 }
 

@@ -1,0 +1,28 @@
+// Timers that were started before.
+#include "core/unit-types/timer.h"
+#include "tests/core/support/test-manager.h"
+
+struct Timers : TestManager {
+    const usec_t monotonic = now(CLOCK_MONOTONIC), realtime = now(CLOCK_REALTIME);
+
+    // A timer that was started half an hour ago.
+    Timer *timer(const char *setting) {
+        add_file("a.service", "[Service]\nExecStart=/bin/true\n");
+        Timer *t = as<Timer>(load("a.timer", std::string("[Timer]\n") + setting));
+        t->meta.inactive_exit_timestamp = {realtime - USEC_PER_HOUR / 2, monotonic - USEC_PER_HOUR / 2};
+        return t;
+    }
+};
+
+TEST_F(Timers, CountOnAfterReload) {
+    Timer *t = timer("OnActiveSec=1h\n");
+    t->deserialized_state = TIMER_WAITING;
+    EXPECT_EQ(UNIT_VTABLE(&t->meta)->coldplug(&t->meta), 0);
+    EXPECT_EQ(t->next_elapse_monotonic_or_boottime, monotonic + USEC_PER_HOUR / 2);
+}
+
+TEST_F(Timers, StartAgainWithoutWhatPassedMeanwhile) {
+    Timer *t = timer("OnCalendar=*:0/10\n");
+    EXPECT_EQ(UNIT_VTABLE(&t->meta)->start(&t->meta), 1);
+    EXPECT_GT(t->next_elapse_realtime, realtime);
+}
