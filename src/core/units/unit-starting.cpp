@@ -91,6 +91,9 @@ int unit_start(Unit *u, ActivationDetails *details) {
         return -EBADR;
 
     prepare(u);
+    // Each run learns what triggered it; a request that is repeated meanwhile changes nothing.
+    if (UNIT_IS_INACTIVE_OR_FAILED(state))
+        u->activation_details = activation_details_unref(u->activation_details);
     if (!u->activation_details)
         u->activation_details = activation_details_ref(details);
     return type->start(u);
