@@ -34,8 +34,12 @@ void change_state(Type *object, State state, const StateTable<State, end> &state
     if (old != state)
         bus_unit_send_pending_change_signal(&object->meta, false);
     object->state = state;
-    if (old != state)
+    // Units that only group others have no log of their own.
+    constexpr bool is_group = IN_SET(Type::unit_type, UNIT_SCOPE, UNIT_SLICE, UNIT_TARGET);
+    if (old != state && is_group)
         log_debug("%s changed %s -> %s", object->meta.id, name(old), name(state));
+    else if (old != state)
+        log_unit_debug(&object->meta, "Changed %s -> %s", name(old), name(state));
     unit_notify(&object->meta, states.active_state(old), states.active_state(state), reload_success);
 }
 
