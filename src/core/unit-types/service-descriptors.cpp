@@ -99,6 +99,18 @@ void service_release_fd_store(Service *s) {
 
 // ---- The connection ----
 
+int service_follow_connection(Service *s, int fd, Socket *socket) {
+    Unit *u = &s->meta;
+    OwnedString from;
+    if (getpeername_pretty(fd, true, Out(from)) >= 0) {
+        const OwnedString description =
+            TRY_NEW(u->description ? strjoin(u->description, " (", from.get(), ")") : strjoin(from.get()));
+        TRY(unit_set_description(u, description.get()));
+    }
+    return unit_add_two_dependencies(&socket->meta, UNIT_BEFORE, UNIT_TRIGGERS, u, false,
+                                     UNIT_DEPENDENCY_IMPLICIT);
+}
+
 int service_set_socket_fd(Service *s, int fd, Socket *socket, SocketPeer *peer, bool selinux_context_net) {
     check(s && fd >= 0);
     Unit *u = &s->meta;
@@ -108,14 +120,7 @@ int service_set_socket_fd(Service *s, int fd, Socket *socket, SocketPeer *peer, 
         return -EBUSY;
     if (!IN_SET(s->state, SERVICE_DEAD, SERVICE_DEAD_RESOURCES_PINNED))
         return -EAGAIN;
-    OwnedString from;
-    if (getpeername_pretty(fd, true, Out(from)) >= 0) {
-        const OwnedString description =
-            TRY_NEW(u->description ? strjoin(u->description, " (", from.get(), ")") : strjoin(from.get()));
-        TRY(unit_set_description(u, description.get()));
-    }
-    TRY(unit_add_two_dependencies(&socket->meta, UNIT_BEFORE, UNIT_TRIGGERS, u, false,
-                                  UNIT_DEPENDENCY_IMPLICIT));
+    TRY(service_follow_connection(s, fd, socket));
     s->socket_fd = fd;
     s->socket_peer = socket_peer_ref(peer);
     s->socket_fd_selinux_context_net = selinux_context_net;

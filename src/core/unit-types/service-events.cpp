@@ -325,8 +325,7 @@ static void reload_timed_out(Service *s) {
                                  s->control_pid.pid, or_none(name.get()));
         }
     }
-    s->reload_result = SERVICE_FAILURE_TIMEOUT;
-    service_enter_running(s, SERVICE_SUCCESS);
+    service_give_up_reload(s, SERVICE_FAILURE_TIMEOUT);
 }
 
 static void restart_delay_passed(Service *s) {

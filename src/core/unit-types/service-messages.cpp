@@ -286,9 +286,10 @@ void service_notify_message(Unit *u, const ucred *sender, char *const *tags, FDS
         changed |= take_errno(s, v);
     if (const char *v = value("EXTEND_TIMEOUT_USEC="))
         extend_timeouts(s, v);
-    if (const char *v = value("WATCHDOG="))
+    const bool runs = service_has_processes(s->state); // what an earlier run left isn't watched over
+    if (const char *v = runs ? value("WATCHDOG=") : nullptr)
         take_watchdog(s, v);
-    if (const char *v = value("WATCHDOG_USEC="))
+    if (const char *v = runs ? value("WATCHDOG_USEC=") : nullptr)
         take_watchdog_time(s, v);
     take_descriptors(s, lines, fds);
     if (changed)

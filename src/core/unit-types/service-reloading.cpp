@@ -14,10 +14,13 @@
 
 // ---- Reloading ----
 
-static void reload_failed(Service *s) {
-    s->reload_result = SERVICE_FAILURE_RESOURCES;
+void service_give_up_reload(Service *s, ServiceResult f) {
+    s->reload_result = f;
+    if (s->notify_state == NOTIFY_RELOADING) // or the service would be waited for once more
+        s->notify_state = NOTIFY_UNKNOWN;
     service_enter_running(s, SERVICE_SUCCESS);
 }
+static void reload_failed(Service *s) { service_give_up_reload(s, SERVICE_FAILURE_RESOURCES); }
 
 static int arm_start_timer(Service *s) {
     const int r =
@@ -170,17 +173,14 @@ static int watch_again(Service *s, PidRef *pid, bool relevant) {
                : 0;
 }
 
-static bool has_processes(ServiceState state) {
-    return state == SERVICE_EXITED || service_keeps_main_pid(state) ||
-           IN_SET(state, SERVICE_CONDITION, SERVICE_START_PRE);
-}
-
-static void take_up_peer(Service *s) {
-    Unit *socket = s->accept_socket.target;
-    if (!socket || as<Socket>(socket)->max_connections_per_source == 0)
+static void take_up_connection(Service *s) {
+    if (!s->accept_socket.target || s->socket_fd < 0)
         return;
+    Socket *socket = as<Socket>(s->accept_socket.target);
+    (void) service_follow_connection(s, s->socket_fd, socket);
+    s->socket_fd_selinux_context_net = socket->selinux_context_from_net;
     SocketPeer *peer;
-    if (socket_acquire_peer(as<Socket>(socket), s->socket_fd, &peer) > 0) {
+    if (socket->max_connections_per_source > 0 && socket_acquire_peer(socket, s->socket_fd, &peer) > 0) {
         socket_peer_unref(s->socket_peer);
         s->socket_peer = peer;
     }
@@ -189,19 +189,28 @@ static void take_up_peer(Service *s) {
 int service_coldplug(Unit *u) {
     Service *s = as<Service>(u);
     check(s->state == SERVICE_DEAD);
+    take_up_connection(s); // also when the start is still to come
     const ServiceState state = s->deserialized_state;
     if (state == SERVICE_DEAD)
         return 0;
     TRY(unit_arm_timer(u, &s->timer_event_source, false, deadline_of(s, state), service_dispatch_timer));
     TRY(watch_again(s, &s->main_pid, service_keeps_main_pid(state)));
     TRY(watch_again(s, &s->control_pid, service_keeps_control_pid(state)));
-    if (has_processes(state)) {
+    if (service_has_processes(state)) {
         (void) unit_enqueue_rewatch_pids(u);
         (void) unit_setup_exec_runtime(u);
         if (service_keeps_watchdog(state))
             service_start_watchdog(s);
     }
-    take_up_peer(s);
     service_set_state(s, state);
     return 0;
+}
+
+// A service that starts without a process of its own at work waits for its PID file.
+void service_catchup(Unit *u) {
+    Service *s = as<Service>(u);
+    const bool starts =
+        s->state == SERVICE_START_POST || (s->state == SERVICE_START && s->type == SERVICE_FORKING);
+    if (starts && s->pid_file && !pidref_is_set(&s->control_pid) && service_demand_pid_file(s) < 0)
+        service_enter_signal(s, SERVICE_STOP_SIGTERM, SERVICE_FAILURE_RESOURCES);
 }

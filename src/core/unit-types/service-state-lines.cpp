@@ -124,6 +124,11 @@ static void read_stored_fd(Service *s, const char *value, FDSet *fds) {
     r = service_add_fd_store(s, stored, name.get(), poll);
     if (r < 0)
         log_unit_debug_errno(u, r, "Failed to store deserialized fd %i, ignoring: %m", stored);
+    if (r <= 0)
+        return;
+    ServiceFDStore *entry = s->fd_store; // they come in the order of the list
+    list_remove<&ServiceFDStore::fd_store>(s->fd_store, entry);
+    list_append<&ServiceFDStore::fd_store>(s->fd_store, entry);
 }
 
 // ---- Writing ----
@@ -184,6 +189,10 @@ int service_serialize(Unit *u, FILE *f, FDSet *fds) {
         (void) serialize_item_format(f, "watchdog-original-usec", "%" PRIu64, s->watchdog_original_usec);
     if (s->reload_begin_usec != USEC_INFINITY)
         (void) serialize_item_format(f, "reload-begin-usec", "%" PRIu64, s->reload_begin_usec);
+    if (s->notify_state != NOTIFY_UNKNOWN)
+        (void) serialize_item(f, "notify-state", notify_state_to_string(s->notify_state));
+    if (s->status_errno != 0)
+        (void) serialize_item_format(f, "status-errno", "%i", s->status_errno);
     return 0;
 }
 
@@ -349,6 +358,11 @@ static bool read_texts(Service *s, const char *key, const char *value) {
             log_unit_debug(&s->meta, "Failed to parse notify-access-override value: %s", value);
         else
             s->notify_access_override = access;
+    } else if (streq(key, "notify-state"))
+        read_state(value, &s->notify_state, notify_state_from_string);
+    else if (streq(key, "status-errno")) {
+        if (safe_atoi(value, &s->status_errno) < 0)
+            log_unit_debug(&s->meta, "Failed to parse status-errno value: %s", value);
     } else if (streq(key, "n-restarts")) {
         const int r = safe_atou(value, &s->n_restarts);
         if (r < 0)

@@ -8,6 +8,7 @@ UnitActiveState service_active_state_of(const Service *s, ServiceState state);
 bool service_keeps_main_pid(ServiceState state);
 bool service_keeps_control_pid(ServiceState state);
 bool service_keeps_watchdog(ServiceState state);
+bool service_has_processes(ServiceState state);
 // Stored descriptors keep a dead service's unit.
 ServiceState service_dead_state(const Service *s);
 void service_unwatch_main_pid(Service *s);
@@ -48,9 +49,11 @@ void service_enter_restart(Service *s);
 int service_reload(Unit *u);
 bool service_can_reload(Unit *u);
 void service_enter_reload_by_notify(Service *s);
+void service_give_up_reload(Service *s, ServiceResult f);
 int service_clean(Unit *u, unsigned mask);
 int service_can_clean(Unit *u, unsigned *ret_mask);
 int service_coldplug(Unit *u);
+void service_catchup(Unit *u);
 void service_release_resources(Unit *u);
 bool service_may_gc(Unit *u);
 void service_reset_failed(Unit *u);
@@ -83,6 +86,8 @@ void service_unwatch_pid_file(Service *s);
 void service_bus_name_owner_change(Unit *u, const char *new_owner);
 
 // ---- service-descriptors.cpp ----
+// Names the service after its caller, and orders it after the socket unit.
+int service_follow_connection(Service *s, int fd, Socket *socket);
 // Takes the descriptor in every case. 1: it is kept, 0: it was there already.
 int service_add_fd_store(Service *s, int fd, const char *name, bool poll);
 void service_fd_store_unlink(ServiceFDStore *entry);

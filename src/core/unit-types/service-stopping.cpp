@@ -269,6 +269,7 @@ int service_stop(Unit *u) {
     case SERVICE_AUTO_RESTART:
     case SERVICE_AUTO_RESTART_QUEUED:
         service_set_state(s, service_dead_state(s));
+        s->flush_n_restarts = true;
         return 0;
     case SERVICE_CLEANING:
         service_enter_signal(s, SERVICE_FINAL_SIGKILL, SERVICE_SUCCESS);

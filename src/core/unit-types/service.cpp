@@ -89,6 +89,9 @@ static Kept kept_in(ServiceState state) {
 bool service_keeps_main_pid(ServiceState state) { return kept_in(state) & KEPT_MAIN_PID; }
 bool service_keeps_control_pid(ServiceState state) { return kept_in(state) & KEPT_CONTROL_PID; }
 bool service_keeps_watchdog(ServiceState state) { return kept_in(state) & KEPT_WATCHDOG; }
+bool service_has_processes(ServiceState state) {
+    return kept_in(state) & KEPT_WATCHES && state != SERVICE_CLEANING;
+}
 
 UnitActiveState service_active_state_of(const Service *s, ServiceState state) {
     // Nobody has to wait for a service that starts when everything else is done.
@@ -271,6 +274,7 @@ constinit const UnitVTable service_vtable = {
     .done = service_done,
     .load = service_load,
     .coldplug = service_coldplug,
+    .catchup = service_catchup,
     .dump = service_dump,
     .start = service_start,
     .stop = service_stop,

@@ -1,4 +1,5 @@
-// A service that tells the manager when it is ready, and then waits: ready-service [SECONDS BEFORE]
+// A service that tells the manager when it is ready, and then waits:
+//     ready-service [SECONDS BEFORE [MORE TO TELL]]
 #include "libcorvane/cv-daemon/readiness-message.h"
 
 #include <stdlib.h>
@@ -9,6 +10,8 @@ int main(int argc, char *argv[]) {
         usleep(static_cast<useconds_t>(atof(argv[1]) * 1e6));
     if (cv_notify(0, "READY=1\nSTATUS=Waiting") <= 0)
         return EXIT_FAILURE;
+    if (argc > 2)
+        cv_notify(0, argv[2]);
     for (;;)
         pause();
 }

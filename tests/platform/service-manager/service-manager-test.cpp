@@ -13,6 +13,14 @@ using testing::HasSubstr;
 
 static std::string shell(const std::string &commands) { return "ExecStart=/bin/sh -c '" + commands + "'\n"; }
 
+static int call(const SmallMachine &machine, const char *name) {
+    const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_un address = {AF_UNIX, {}};
+    strcpy(address.sun_path, machine.folder.path(name).c_str());
+    EXPECT_EQ(connect(fd, reinterpret_cast<sockaddr *>(&address), sizeof address), 0) << strerror(errno);
+    return fd;
+}
+
 TEST(ServiceManager, StartsUnitsInOrder) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("first.service",
@@ -46,21 +54,13 @@ TEST(ServiceManager, StartsServicesForSocketsAndTimers) {
         EXPECT_TRUE(machine.logs("default.target: Job"));
         EXPECT_TRUE(machine.writes("tick", "tick"));
 
-        const auto call = [&](const char *name) {
-            const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-            sockaddr_un address = {AF_UNIX, {}};
-            strcpy(address.sun_path, machine.folder.path(name).c_str());
-            EXPECT_EQ(connect(fd, reinterpret_cast<sockaddr *>(&address), sizeof address), 0)
-                << strerror(errno);
-            return fd;
-        };
-        const int echo = call("echo");
+        const int echo = call(machine, "echo");
         char answer[8] = {};
         EXPECT_EQ(write(echo, "hello", 5), 5);
         EXPECT_EQ(read(echo, answer, sizeof answer), 5);
         EXPECT_STREQ(answer, "hello");
         close(echo);
-        close(call("passed"));
+        close(call(machine, "passed"));
         EXPECT_TRUE(machine.writes("got", "1 door socket:["));
     });
 }
@@ -84,15 +84,15 @@ TEST(ServiceManager, ActsOnWhatHappens) {
         machine.unit("helps@.service",
                      "[Service]\nType=oneshot\n" +
                          shell("echo %i $$MONITOR_SERVICE_RESULT $$MONITOR_EXIT_STATUS > /srv/helped"));
-        machine.unit("hangs.service", "[Service]\nType=notify\nWatchdogSec=1\n" + result +
-                                          "ExecStart=" READY_SERVICE "\n");
+        machine.unit("hangs.service",
+                     "[Service]\nType=notify\nWatchdogSec=1\n" + result + "ExecStart=" READY_SERVICE "\n");
         machine.unit("follows.service", "[Unit]\nBindsTo=hangs.service\nAfter=hangs.service\n"
                                         "[Service]\nExecStart=/bin/sleep 100\n" +
                                             result);
         machine.unit("mnt.mount", "[Mount]\nWhat=tmpfs\nWhere=/mnt\nType=tmpfs\n");
         machine.unit("sees.service", "[Unit]\nRequiresMountsFor=/mnt/x\n[Service]\nType=oneshot\n" +
                                          shell("grep \" /mnt \" /proc/mounts > /srv/mounted"));
-        machine.unit("notes.path", "[Path]\nPathExists=/srv/new\n");
+        machine.unit("notes.path", "[Path]\nPathExists=/srv/new\nPathExists=/srv/newer\n");
         machine.unit("notes.service", "[Service]\nType=oneshot\n" + shell("mv $$TRIGGER_PATH /srv/noted"));
         machine.boot("fails.service hangs.service follows.service sees.service notes.path");
         EXPECT_TRUE(machine.logs("default.target: Job"));
@@ -102,6 +102,8 @@ TEST(ServiceManager, ActsOnWhatHappens) {
         EXPECT_TRUE(machine.writes("follows", "success TERM"));
         EXPECT_TRUE(machine.writes("mounted", "tmpfs /mnt tmpfs"));
         EXPECT_TRUE(machine.writes("noted", "news"));
+        machine.folder.file("newer", "more");
+        EXPECT_TRUE(machine.writes("noted", "more"));
     });
 }
 
@@ -124,6 +126,39 @@ TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), SIGINT);
         EXPECT_EQ(machine.text("ends"), "stopped\n");
+    });
+}
+
+// What services wait for or said while they started, and whom they serve.
+TEST(ServiceManager, ReloadsLoseNothing) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string wait = "until test -e /srv/go; do sleep 0.05; done";
+        machine.unit("busy.service", "[Service]\nType=notify\nTimeoutStartSec=3\n"
+                                     "ExecStart=" READY_SERVICE " 0 RELOADING=1\n"
+                                     "ExecStartPost=/bin/sh -c '" +
+                                         wait + "'\n");
+        machine.unit("late.service", "[Service]\nType=forking\nPIDFile=/run/late\n" +
+                                         shell("sleep 100 & (" + wait + "; echo $$! > /run/late) &"));
+        machine.unit("caller.socket", "[Socket]\nListenStream=/srv/call\nAccept=yes\n");
+        machine.unit("caller@.service", "[Service]\nExecStart=/bin/sleep 100\n");
+        machine.boot("caller.socket busy.service late.service");
+        EXPECT_TRUE(machine.logs("(RELOADING=1)"));
+        EXPECT_TRUE(machine.logs("late.service: Setting watch for PID file"));
+        const int caller = call(machine, "call");
+        EXPECT_TRUE(machine.logs("Changed dead -> running"));
+
+        machine.send(SIGHUP);
+        EXPECT_TRUE(machine.logs("Reloading."));
+        EXPECT_TRUE(machine.logs("busy.service: Changed dead -> start-post"));
+        machine.folder.file("go", "");
+        EXPECT_TRUE(machine.logs("late.service: Changed start -> running"));
+        EXPECT_TRUE(machine.logs("busy.service: Changed start-post -> reload-notify"));
+        EXPECT_TRUE(machine.logs("busy.service: Changed reload-notify -> running")); // it never got ready
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
+        EXPECT_THAT(machine.text("log"),
+                    HasSubstr("caller.socket: stopping held back, waiting for: caller@0-unknown.service"));
+        close(caller);
     });
 }
 

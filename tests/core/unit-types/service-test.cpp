@@ -1,0 +1,34 @@
+#include "core/unit-types/service.h"
+
+#include "core/units/unit-starting.h"
+#include "shared/containers/descriptor-set.h"
+#include "tests/core/support/test-manager.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+
+struct Services : TestManager {};
+
+TEST_F(Services, StoredDescriptorsKeepTheirOrderOverReloads) {
+    Unit *u = load("a.service", "[Service]\nExecStart=/bin/true\nFileDescriptorStoreMax=2\n");
+    const OwnedFDSet fds(fdset_new());
+    for (const char *name : {"first", "second"}) {
+        const int fd = fdset_put_dup(fds.get(), open("/dev/null", O_RDONLY | O_CLOEXEC));
+        const std::string value = std::to_string(fd) + " " + name + " 0";
+        EXPECT_EQ(UNIT_VTABLE(u)->deserialize_item(u, "fd-store-fd", value.c_str(), fds.get()), 0);
+    }
+    std::vector<std::string> names;
+    for (const ServiceFDStore *stored : each_in_list<&ServiceFDStore::fd_store>(as<Service>(u)->fd_store))
+        names.push_back(stored->fdname);
+    EXPECT_THAT(names, testing::ElementsAre("first", "second"));
+}
+
+// Who gives up on a service that fails again and again starts anew later.
+TEST_F(Services, StopEndsTheCountOfRestarts) {
+    Service *s = as<Service>(load("a.service", "[Service]\nExecStart=/bin/true\n"));
+    s->state = SERVICE_AUTO_RESTART;
+    s->n_restarts = 5;
+    EXPECT_EQ(unit_stop(&s->meta), 0);
+    EXPECT_EQ(s->state, SERVICE_DEAD);
+    EXPECT_TRUE(s->flush_n_restarts);
+}
