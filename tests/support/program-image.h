@@ -9,8 +9,8 @@ inline std::string program_image(const std::vector<std::pair<std::string, std::s
                                  uint16_t subsystem = 10, uint16_t optional_size = 240) {
     std::string file(64, 0);
     const auto put = [&](uint64_t value, size_t size) {
-        for (size_t i = 0; i < size; i++)
-            file.push_back(static_cast<char>(value >> 8 * i));
+        for (; size > 0; size--, value >>= 8)
+            file.push_back(static_cast<char>(value));
     };
     file[0] = 'M', file[1] = 'Z', file[60] = 64;
     file += std::string("PE\0\0", 4);
