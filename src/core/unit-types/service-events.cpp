@@ -425,7 +425,7 @@ void service_extend_event_source_timeout(Service *s, cv_event_source *source, us
 // ---- The control group ----
 
 static bool pid_file_will_never_come(Service *s) {
-    if (!s->pid_file_pathspec || !main_process_is_gone(s) || control_process_runs(s))
+    if (!s->pid_file_pathspec || main_process_is_good(s) || control_process_runs(s))
         return false;
     log_unit_warning(&s->meta, "Daemon never wrote its PID file. Failing.");
     service_unwatch_pid_file(s);

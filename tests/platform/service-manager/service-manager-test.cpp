@@ -94,12 +94,15 @@ TEST(ServiceManager, ActsOnWhatHappens) {
                                          shell("grep \" /mnt \" /proc/mounts > /srv/mounted"));
         machine.unit("notes.path", "[Path]\nPathExists=/srv/new\nPathExists=/srv/newer\n");
         machine.unit("notes.service", "[Service]\nType=oneshot\n" + shell("mv $$TRIGGER_PATH /srv/noted"));
-        machine.boot("fails.service hangs.service follows.service sees.service notes.path");
+        machine.unit("dies.service",
+                     "[Service]\nType=forking\nPIDFile=/run/never\n" + result + shell("sleep 0.2 & exit 0"));
+        machine.boot("fails.service hangs.service follows.service sees.service notes.path dies.service");
         EXPECT_TRUE(machine.logs("default.target: Job"));
         machine.folder.file("new", "news");
         EXPECT_TRUE(machine.writes("helped", "fails.service exit-code 3"));
         EXPECT_TRUE(machine.writes("hangs", "watchdog ABRT"));
         EXPECT_TRUE(machine.writes("follows", "success TERM"));
+        EXPECT_TRUE(machine.writes("dies", "protocol"));
         EXPECT_TRUE(machine.writes("mounted", "tmpfs /mnt tmpfs"));
         EXPECT_TRUE(machine.writes("noted", "news"));
         machine.folder.file("newer", "more");
