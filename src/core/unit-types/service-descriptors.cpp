@@ -35,9 +35,11 @@ using OwnedStoreEntry = Owned<ServiceFDStore, service_fd_store_unlink>;
 
 static int on_hang_up(cv_event_source *, int fd, uint32_t revents, void *stored) {
     ServiceFDStore *entry = static_cast<ServiceFDStore *>(stored);
-    log_unit_debug(&entry->service->meta, "Received %s on stored fd %d (%s), closing.",
+    Service *s = entry->service;
+    log_unit_debug(&s->meta, "Received %s on stored fd %d (%s), closing.",
                    revents & EPOLLERR ? "EPOLLERR" : "EPOLLHUP", fd, or_none(entry->fdname));
     service_fd_store_unlink(entry);
+    service_leave_pinned_state(s);
     return 0;
 }
 

@@ -81,7 +81,7 @@ int service_can_clean(Unit *u, unsigned *ret_mask) {
     return 0;
 }
 
-static void leave_pinned_state(Service *s) {
+void service_leave_pinned_state(Service *s) {
     if (s->state == SERVICE_DEAD_RESOURCES_PINNED && !s->fd_store)
         service_set_state(s, SERVICE_DEAD);
 }
@@ -97,7 +97,7 @@ int service_clean(Unit *u, unsigned mask) {
     const int r = spawn_cleaning(s, mask, SERVICE_FAILURE_RESOURCES, _SERVICE_EXEC_COMMAND_INVALID,
                                  service_dispatch_timer);
     if (r == -EUNATCH && cleans_store) { // there are no directories besides
-        leave_pinned_state(s);
+        service_leave_pinned_state(s);
         return 0;
     }
     TRY(r);
@@ -114,7 +114,7 @@ void service_release_resources(Unit *u) {
     service_release_stdio_fd(s);
     if (s->fd_store_preserve_mode != EXEC_PRESERVE_YES)
         service_release_fd_store(s);
-    leave_pinned_state(s);
+    service_leave_pinned_state(s);
 }
 
 bool service_may_gc(Unit *u) {
@@ -159,7 +159,7 @@ static usec_t deadline_of(Service *s, ServiceState state) {
     case SERVICE_FINAL_WATCHDOG:
         return usec_add(since, s->timeout_abort_set ? s->timeout_abort_usec : s->timeout_stop_usec);
     case SERVICE_AUTO_RESTART:
-        return usec_add(s->meta.inactive_enter_timestamp.monotonic, service_restart_usec_next(s));
+        return usec_add(since, service_restart_usec_next(s));
     case SERVICE_CLEANING:
         return usec_add(since, s->exec_context.timeout_clean_usec);
     default:

@@ -50,6 +50,7 @@ int service_reload(Unit *u);
 bool service_can_reload(Unit *u);
 void service_enter_reload_by_notify(Service *s);
 void service_give_up_reload(Service *s, ServiceResult f);
+void service_leave_pinned_state(Service *s); // when nothing is stored any more
 int service_clean(Unit *u, unsigned mask);
 int service_can_clean(Unit *u, unsigned *ret_mask);
 int service_coldplug(Unit *u);

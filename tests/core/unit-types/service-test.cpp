@@ -32,3 +32,14 @@ TEST_F(Services, StopEndsTheCountOfRestarts) {
     EXPECT_EQ(s->state, SERVICE_DEAD);
     EXPECT_TRUE(s->flush_n_restarts);
 }
+
+TEST_F(Services, WaitOnForTheirRestartAfterReload) {
+    Service *s =
+        as<Service>(load("a.service", "[Service]\nExecStart=/bin/true\nRestartMode=direct\nRestartSec=1h\n"));
+    s->deserialized_state = SERVICE_AUTO_RESTART;
+    const usec_t since = dual_timestamp_now(&s->meta.state_change_timestamp)->monotonic;
+    EXPECT_EQ(UNIT_VTABLE(&s->meta)->coldplug(&s->meta), 0);
+    usec_t time = 0;
+    EXPECT_EQ(UNIT_VTABLE(&s->meta)->get_timeout(&s->meta, &time), 1);
+    EXPECT_EQ(time, since + USEC_PER_HOUR);
+}
