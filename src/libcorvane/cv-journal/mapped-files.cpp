@@ -32,11 +32,12 @@ struct Window {
 
     char *at(uint64_t position) const { return static_cast<char *>(ptr) + (position - offset); }
     bool covers(const MMapFileDescriptor *f, uint64_t position, size_t length) const {
-        return fd == f && position >= offset && position + length <= offset + size;
+        return fd == f && position >= offset && position - offset <= size &&
+               length <= size - (position - offset);
     }
     bool holds(const MMapFileDescriptor *f, const void *address, size_t length) const {
-        const char *begin = static_cast<const char *>(ptr), *from = static_cast<const char *>(address);
-        return fd == f && from >= begin && from + length <= begin + size;
+        const auto begin = reinterpret_cast<uintptr_t>(ptr), from = reinterpret_cast<uintptr_t>(address);
+        return from >= begin && covers(f, offset + (from - begin), length);
     }
 };
 
@@ -94,6 +95,7 @@ static void attach(MMapCache *m, Window *w, MMapCacheCategory category) {
 }
 
 static void unlink_window(MMapCache *m, Window *w) {
+    (void) mmap_cache_fd_got_sigbus(w->fd); // while it is known whose pages they are
     (void) munmap(w->ptr, w->size);
     leave_unused(m, w);
     for (Window *&of_category : m->windows_by_category)
@@ -139,6 +141,8 @@ static int add_window(MMapFileDescriptor *f, uint64_t position, size_t length, c
             return -EADDRNOTAVAIL;
         if (size > end - offset)
             size = (end - offset + page - 1) & ~(page - 1);
+        if (position + length > offset + size)
+            return -EADDRNOTAVAIL;
     }
 
     void *ptr;
@@ -259,7 +263,7 @@ int mmap_cache_add_fd(MMapCache *m, int fd, int prot, MMapFileDescriptor **ret) 
 MMapFileDescriptor *mmap_cache_fd_free(MMapFileDescriptor *f) {
     if (!f)
         return nullptr;
-    process_sigbus(f->cache); // while it is known whose pages they are
+    process_sigbus(f->cache);
     while (f->windows)
         free_window(f->cache, f->windows);
     hashmap_remove(f->cache->fds, fd_key(f->fd));
