@@ -356,6 +356,8 @@ static size_t store_compressed(JournalFile *f, Object *o, char *payload, const v
         return 0;
     }
     o->object.flags |= WAYS[c].flag;
+    memset(payload + stored, 0,
+           size - stored); // what the compressor left there; new objects begin with zeros
     log_debug("Compressed data object %lu -> %zu using %s", size, stored, compression_to_string(c));
     return stored;
 }
@@ -366,15 +368,25 @@ int journal_file_append_data(JournalFile *f, const void *data, uint64_t size, Ob
     if (!data || size == 0)
         return -EINVAL;
     const uint64_t hash = journal_file_hash_data(f, data, size);
-    if (TRY(journal_file_find_data_object_with_hash(f, data, size, hash, ret, ret_offset)) > 0)
-        return 0;
-    const char *equals = static_cast<const char *>(memchr(data, '=', size));
+    const char *name = static_cast<const char *>(data),
+               *equals = static_cast<const char *>(memchr(data, '=', size));
     if (!equals)
         return -EINVAL;
-
-    const size_t fixed = journal_file_data_payload_offset(f);
+    const auto name_length = static_cast<size_t>(equals - name);
     Object *o;
     uint64_t p;
+    if (TRY(journal_file_find_data_object_with_hash(f, data, size, hash, &o, &p)) > 0) {
+        // Payloads of refused fields are in the file, too, though no entry has them.
+        if (o->data.n_entries == 0 && !journal_field_valid(name, name_length, true))
+            return -EBADMSG;
+        if (ret)
+            *ret = o;
+        if (ret_offset)
+            *ret_offset = p;
+        return 0;
+    }
+
+    const size_t fixed = journal_file_data_payload_offset(f);
     TRY(journal_file_append_object(f, OBJECT_DATA, fixed + size, &o, &p));
     o->data.hash = hash;
     char *payload = object_items<char>(o, fixed);
@@ -390,8 +402,7 @@ int journal_file_append_data(JournalFile *f, const void *data, uint64_t size, Ob
         f->header->n_data++;
 
     Object *field;
-    TRY(journal_file_append_field(f, data, static_cast<uint64_t>(equals - static_cast<const char *>(data)),
-                                  &field, nullptr));
+    TRY(journal_file_append_field(f, data, name_length, &field, nullptr));
     TRY(journal_file_move_to_object(f, OBJECT_DATA, p, &o));
     o->data.next_field_offset = field->field.head_data_offset;
     field->field.head_data_offset = p;
@@ -487,31 +498,41 @@ static int link_entry_to_data(JournalFile *f, uint64_t data_offset, uint64_t p) 
 
 // ---- Entries ----
 
-static int link_entry(JournalFile *f, Object *o, uint64_t p, const EntryItem items[], size_t n_items) {
-    if (o->object.type != OBJECT_ENTRY)
-        return -EINVAL;
+static int list_entry(JournalFile *f, const Object *o, uint64_t p) {
     __atomic_thread_fence(__ATOMIC_SEQ_CST); // readers find it from here on
     Header *h = f->header;
-    const uint64_t realtime = o->entry.realtime, monotonic = o->entry.monotonic;
     TRY(link_entry_into_array(
         f,
         {&h->entry_array_offset, &h->n_entries, &h->tail_entry_array_offset, &h->tail_entry_array_n_entries},
         p));
     if (h->head_entry_realtime == 0)
-        h->head_entry_realtime = realtime;
-    h->tail_entry_realtime = realtime;
-    h->tail_entry_monotonic = monotonic;
+        h->head_entry_realtime = o->entry.realtime;
+    h->tail_entry_realtime = o->entry.realtime;
+    h->tail_entry_monotonic = o->entry.monotonic;
     h->tail_entry_offset = p;
     f->newest_mtime = 0;
+    return 0;
+}
 
+static int link_entry_to_all_data(JournalFile *f, uint64_t p, const EntryItem items[], size_t n_items) {
     int result = 0;
     for (size_t i = 0; i < n_items; i++) {
         const int r = link_entry_to_data(f, items[i].object_offset, p);
-        if (r < 0 && r != -E2BIG)
+        if (r < 0 && r != -E2BIG && r != -ENOSPC)
             return r;
         result = result ?: r; // on a full disk, those that need no new array are linked all the same
     }
     return result;
+}
+
+// An entry that isn't in the list would make the file count as damaged.
+static void take_back_entry(Header *h, const Header &before, Object *o) {
+    memset(o, 0, o->object.size);
+    h->tail_object_offset = before.tail_object_offset;
+    h->n_objects = before.n_objects;
+    h->head_entry_seqnum = before.head_entry_seqnum;
+    h->tail_entry_seqnum = before.tail_entry_seqnum;
+    h->tail_entry_boot_id = before.tail_entry_boot_id;
 }
 
 static uint64_t successor(uint64_t seqnum) { return seqnum >= UINT64_MAX - 1 ? 1 : seqnum + 1; }
@@ -588,6 +609,7 @@ static int write_entry(JournalFile *f, const NewEntry &e, uint64_t *seqnum, cv_i
     if (!cv_id128_is_null(e.machine_id) && cv_id128_is_null(h->machine_id))
         h->machine_id = e.machine_id;
 
+    const Header before = *h;
     Object *o;
     uint64_t p;
     TRY(journal_file_append_object(
@@ -604,7 +626,11 @@ static int write_entry(JournalFile *f, const NewEntry &e, uint64_t *seqnum, cv_i
                 static_cast<uint32_t>(e.items[i].object_offset);
         } else
             object_items<EntryItem>(o, sizeof(EntryObject))[i] = e.items[i];
-    TRY(link_entry(f, o, p, e.items.get(), e.n_items));
+    const int r = list_entry(f, o, p);
+    if (r < 0 && h->tail_object_offset == p)
+        take_back_entry(h, before, o);
+    TRY(r);
+    TRY(link_entry_to_all_data(f, p, e.items.get(), e.n_items));
     if (ret)
         *ret = o;
     if (ret_offset)

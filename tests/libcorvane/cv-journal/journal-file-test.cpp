@@ -227,7 +227,8 @@ TEST(JournalFile, StoresPayloadsOnce) {
         EXPECT_EQ(payload(f, first), same);
     }
     EXPECT_EQ(journal_file_append_data(f, "none", 4, nullptr, nullptr), -EINVAL);
-    EXPECT_EQ(journal_file_append_data(f, "=x", 2, nullptr, nullptr), -EBADMSG);
+    for (int again = 0; again < 2; again++)
+        EXPECT_EQ(journal_file_append_data(f, "=x", 2, nullptr, nullptr), -EBADMSG);
 
     // Twice the same cancels out, and is stored once.
     const iovec fields[] = {
@@ -239,6 +240,30 @@ TEST(JournalFile, StoresPayloadsOnce) {
     EXPECT_EQ(o->entry.xor_hash, jenkins_hash64("D=y", 3));
     EXPECT_EQ(counter, 21u);
     EXPECT_EQ(o->entry.seqnum, 21u);
+}
+
+// Compressors leave traces behind what they made, where the next object begins.
+TEST(JournalFile, HasZerosBehindTheLastObject) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    std::mt19937 random(1);
+    for (int i = 0; i < 50; i++) {
+        std::string text = "M=";
+        while (text.size() < 140'000) {
+            text += std::string(random() % 3000, 'x');
+            for (unsigned n = random() % 300; n > 0; n--)
+                text += static_cast<char>(random());
+        }
+        text += std::string(140'000 + random() % 200'000, 'y');
+        Object *o;
+        uint64_t end;
+        ASSERT_EQ(journal_file_append_data(writer.get(), text.data(), text.size(), &o, nullptr), 0);
+        ASSERT_EQ(o->object.flags, OBJECT_COMPRESSED_ZSTD);
+        ASSERT_EQ(journal_file_tail_end_by_mmap(writer.get(), &end), 0);
+        char behind[512];
+        ASSERT_EQ(pread(writer->fd, behind, sizeof behind, static_cast<off_t>(end)), ssize_t{sizeof behind});
+        ASSERT_EQ(std::string(behind, sizeof behind), std::string(sizeof behind, '\0')) << i;
+    }
 }
 
 TEST(JournalFile, KeepsStrictOrder) {

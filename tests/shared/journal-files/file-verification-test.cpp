@@ -26,9 +26,11 @@ struct Verified {
     explicit Verified(const std::string &path) {
         const OwnedMMapCache cache(mmap_cache_new());
         OwnedJournalFile f;
-        result = journal_file_open(-EBADF, path.c_str(), O_RDONLY, {}, 0, 0, nullptr, cache.get(), nullptr, Out(f));
+        result = journal_file_open(-EBADF, path.c_str(), O_RDONLY, {}, 0, 0, nullptr, cache.get(), nullptr,
+                                   Out(f));
         if (result >= 0)
-            log = errors_of([&] { result = journal_file_verify(f.get(), nullptr, &first, nullptr, &last, false); });
+            log = errors_of(
+                [&] { result = journal_file_verify(f.get(), nullptr, &first, nullptr, &last, false); });
     }
 };
 
@@ -52,7 +54,8 @@ TEST(FileVerification, FindsWhatIsWrong) {
     {
         JournalWriter writer(path);
         for (int i = 0; i < 100; i++)
-            writer.add({"N=" + std::to_string(i), "MOD=" + std::to_string(i % 3), "LONG=" + std::string(900, static_cast<char>('a' + i % 5))});
+            writer.add({"N=" + std::to_string(i), "MOD=" + std::to_string(i % 3),
+                        "LONG=" + std::string(900, static_cast<char>('a' + i % 5))});
         ASSERT_EQ(journal_file_find_data_object(writer.get(), "N=7", 3, nullptr, &data_offset), 1);
         tail = writer->header->tail_object_offset;
     }
@@ -91,4 +94,25 @@ TEST(FileVerification, FindsWhatIsWrong) {
         unseen += Verified(copy).result >= 0;
     }
     EXPECT_LT(unseen, 75); // paddings and room for more entries
+}
+
+// Whatever doesn't fit any more, a full file isn't a damaged one.
+TEST(FileVerification, FullFilesAreGood) {
+    for (unsigned size = 600; size < 640; size += 4) {
+        const ScratchFolder scratch;
+        const std::string path = scratch.path("a.journal");
+        uint64_t n = 0;
+        {
+            JournalWriter writer(path, JOURNAL_FILE_COMPRESS, nullptr, size * 1024);
+            int r;
+            while ((r = writer.add({"N=" + std::to_string(n), "A=1", "M=" + std::to_string(n % 50)})) == 0)
+                n++;
+            EXPECT_EQ(r, -E2BIG);
+            const uint64_t listed = writer->header->n_entries;
+            EXPECT_EQ(writer->header->tail_entry_seqnum, listed);
+            EXPECT_LE(listed - n, 1u); // the last one may lack a link
+        }
+        const Verified full(path);
+        EXPECT_EQ(full.result, 0) << size << full.log;
+    }
 }
