@@ -242,17 +242,18 @@ static int verify_table_object(uint64_t offset, const Object *o) {
     const uint64_t size = o->object.size, n = journal_file_hash_table_n_items(o);
     if (n == 0 || size % sizeof(HashItem) != 0)
         PROBLEM(offset, "Invalid %s size: %lu", name, size);
+    const char *kind = o->object.type == OBJECT_DATA_HASH_TABLE ? "data" : "field";
     const HashItem *items = object_items<HashItem>(o, sizeof(ObjectHeader));
     for (uint64_t i = 0; i < n; i++) {
         const uint64_t head = items[i].head_hash_offset, tail = items[i].tail_hash_offset;
         if (!is_aligned(head))
-            PROBLEM(offset, "Invalid %s hash table item (%lu/%lu) head_hash_offset: %06lx", name, i, n, head);
+            PROBLEM(offset, "Invalid %s hash table item (%lu/%lu) head_hash_offset: %06lx", kind, i, n, head);
         if (!is_aligned(tail))
-            PROBLEM(offset, "Invalid %s hash table item (%lu/%lu) tail_hash_offset: %06lx", name, i, n, tail);
+            PROBLEM(offset, "Invalid %s hash table item (%lu/%lu) tail_hash_offset: %06lx", kind, i, n, tail);
         if ((head == 0) != (tail == 0))
             PROBLEM(offset,
                     "Invalid %s hash table item (%lu/%lu): head_hash_offset=%06lx tail_hash_offset=%06lx",
-                    name, i, n, head, tail);
+                    kind, i, n, head, tail);
     }
     return 0;
 }

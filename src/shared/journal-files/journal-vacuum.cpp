@@ -190,20 +190,24 @@ int Vacuum::collect() {
 
 // ---- What goes first ----
 
-static bool vacuum_info_before(const VacuumInfo &a, const VacuumInfo &b) {
-    if (a.have_seqnum && b.have_seqnum && cv_id128_equal(a.seqnum_id, b.seqnum_id))
-        return a.seqnum < b.seqnum;
+static bool is_older(const VacuumInfo &a, const VacuumInfo &b) {
     if (a.realtime != b.realtime)
         return a.realtime < b.realtime;
-    return a.have_seqnum && b.have_seqnum ? memcmp(&a.seqnum_id, &b.seqnum_id, sizeof a.seqnum_id) < 0
-                                          : strcmp(a.filename, b.filename) < 0;
+    const int r = a.have_seqnum && b.have_seqnum ? memcmp(&a.seqnum_id, &b.seqnum_id, sizeof a.seqnum_id) : 0;
+    return (r ?: strcmp(a.filename, b.filename)) < 0;
 }
 
-// The order of numbers and that of times may contradict each other, where a sort could lose its way.
+// By time; but the files of one series change places until their numbers are in order, whatever the clock
+// said. At equal times ids and names may contradict each other, which std::sort() wouldn't stand.
 static void sort(std::span<VacuumInfo> list) {
     for (size_t i = 1; i < list.size(); i++)
-        for (size_t j = i; j > 0 && vacuum_info_before(list[j], list[j - 1]); j--)
+        for (size_t j = i; j > 0 && is_older(list[j], list[j - 1]); j--)
             std::swap(list[j], list[j - 1]);
+    for (size_t i = 0; i < list.size(); i++)
+        for (size_t j = i + 1; list[i].have_seqnum && j < list.size(); j++)
+            if (list[j].have_seqnum && list[j].seqnum < list[i].seqnum &&
+                cv_id128_equal(list[j].seqnum_id, list[i].seqnum_id))
+                std::swap(list[i], list[j]);
 }
 
 void Vacuum::remove_oldest(uint64_t max_use, uint64_t n_max_files, usec_t limit, usec_t *oldest_usec) {

@@ -21,17 +21,21 @@ protected:
     }
     void archived(const char *name, char writer, unsigned seqnum, usec_t time, uint64_t n = 1) {
         char ending[100];
-        snprintf(ending, sizeof ending, "@%s-%016x-%016lx.journal", std::string(32, writer).c_str(), seqnum, time);
+        snprintf(ending, sizeof ending, "@%s-%016x-%016lx.journal", std::string(32, writer).c_str(), seqnum,
+                 time);
         folder.file(name + std::string(ending), entries(n));
     }
     std::string left() { // by the beginnings of their names
         std::string names = folder.names(), result;
-        for (size_t at = 0; at < names.size(); at = names.find(' ', at) == std::string::npos ? names.size() : names.find(' ', at) + 1)
+        for (size_t at = 0; at < names.size();
+             at = names.find(' ', at) == std::string::npos ? names.size() : names.find(' ', at) + 1)
             result += names.substr(at, names.find_first_of("@. ", at) - at) + " ";
         return result;
     }
     std::string vacuum(uint64_t max_use, uint64_t n_max_files, usec_t retention, usec_t *oldest = nullptr) {
-        EXPECT_EQ(journal_directory_vacuum(folder.path().c_str(), max_use, n_max_files, retention, oldest, false), 0);
+        EXPECT_EQ(
+            journal_directory_vacuum(folder.path().c_str(), max_use, n_max_files, retention, oldest, false),
+            0);
         return left();
     }
 };
@@ -66,4 +70,15 @@ TEST_F(JournalVacuum, KeepsWhatIsYoungEnough) {
     usec_t oldest = UINT64_MAX;
     EXPECT_EQ(vacuum(0, 0, DAY, &oldest), "young ");
     EXPECT_EQ(oldest, time - DAY / 2);
+}
+
+// By their times the newest would go.
+TEST_F(JournalVacuum, KeepsTheOrderOfNumbers) {
+    const usec_t time = now(CLOCK_REALTIME);
+    archived("third", 'a', 30, time - 7 * DAY);
+    archived("first", 'a', 10, time - 5 * DAY);
+    char name[80];
+    snprintf(name, sizeof name, "broken@%016lx-%016x.journal~", time - 6 * DAY, 7);
+    folder.file(name, entries(1));
+    EXPECT_EQ(vacuum(0, 2, 0), "broken third ");
 }
