@@ -98,9 +98,11 @@ static void wait_until_others_started(const StartedCommand &c) {
     (void) close(others_done);
     (void) close(reader);
     pollfd jobs = {done, POLLIN, 0};
-    constexpr int PATIENCE_MS = 5000, LAST_WORDS_MS = 1000;
-    if (poll(&jobs, 1, PATIENCE_MS) == 0 && write(impatience, "x", 1) == 1)
-        (void) poll(&jobs, 1, LAST_WORDS_MS); // the manager stops writing to the console
+    sigset_t none; // of the signals is blocked: whoever waits can be stopped
+    sigemptyset(&none);
+    constexpr timespec patience = {5, 0}, last_words = {1, 0};
+    if (ppoll(&jobs, 1, &patience, &none) == 0 && write(impatience, "x", 1) == 1)
+        (void) ppoll(&jobs, 1, &last_words, &none); // the manager stops writing to the console
     (void) close(done);
     (void) close(impatience);
 }

@@ -132,6 +132,16 @@ TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
     });
 }
 
+TEST(ServiceManager, StopsCommandsThatWaitForTheOthers) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 1.5\n");
+        machine.unit("idle.service", "[Service]\nType=idle\nRuntimeMaxSec=200ms\nTimeoutStopSec=500ms\n"
+                                     "ExecStart=/bin/sleep 100\n");
+        machine.boot("slow.service idle.service");
+        EXPECT_TRUE(machine.logs("idle.service: Main process exited, code=killed, status=15/TERM"));
+    });
+}
+
 // What services wait for or said while they started, and whom they serve.
 TEST(ServiceManager, ReloadsLoseNothing) {
     in_small_machine([](SmallMachine &machine) {
