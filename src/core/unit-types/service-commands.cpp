@@ -175,7 +175,10 @@ static int set_parameters(Service *s, ExecParameters *p) {
     p->flags = is_bus ? p->flags | EXEC_NSS_DYNAMIC_BYPASS : p->flags & ~EXEC_NSS_DYNAMIC_BYPASS;
     p->watchdog_usec = service_get_watchdog_usec(s);
     p->selinux_context_net = s->socket_fd_selinux_context_net;
-    if (s->type == SERVICE_IDLE)
+    // These would wait for the very job that runs them.
+    const bool has_job =
+        IN_SET(s->control_command_id, SERVICE_EXEC_RELOAD, SERVICE_EXEC_STOP, SERVICE_EXEC_STOP_POST);
+    if (s->type == SERVICE_IDLE && !has_job)
         p->idle_pipe = u->manager->idle_pipe;
     p->stdin_fd = s->stdin_fd;
     p->stdout_fd = s->stdout_fd;

@@ -136,9 +136,11 @@ TEST(ServiceManager, StopsCommandsThatWaitForTheOthers) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 1.5\n");
         machine.unit("idle.service", "[Service]\nType=idle\nRuntimeMaxSec=200ms\nTimeoutStopSec=500ms\n"
-                                     "ExecStart=/bin/sleep 100\n");
+                                     "ExecStart=/bin/sleep 100\n"
+                                     "ExecStopPost=/bin/sh -c 'echo end > /srv/idle'\n");
         machine.boot("slow.service idle.service");
         EXPECT_TRUE(machine.logs("idle.service: Main process exited, code=killed, status=15/TERM"));
+        EXPECT_TRUE(machine.writes("idle", "end"));
     });
 }
 
