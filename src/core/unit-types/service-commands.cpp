@@ -191,7 +191,8 @@ static int spawn(const char *caller, Service *s, ExecCommand *command, usec_t ti
     Unit *u = &s->meta;
     log_unit_debug(u, "Will spawn child (%s): %s", caller, command->path);
     TRY(unit_prepare_exec(u));
-    check(!s->exec_fd_event_source);
+    // Whether an earlier command was executed doesn't matter any more.
+    s->exec_fd_event_source = cv_event_source_disable_unref(s->exec_fd_event_source);
     if (flags & EXEC_IS_CONTROL && s->permissions_start_only)
         flags &= ~EXEC_APPLY_SANDBOXING;
     if (flags & EXEC_IS_CONTROL && s->root_directory_start_only)

@@ -30,6 +30,8 @@ static int arm_start_timer(Service *s) {
 
 int service_reload(Unit *u) {
     Service *s = as<Service>(u);
+    if (IN_SET(s->state, SERVICE_CONDITION, SERVICE_START_PRE, SERVICE_START, SERVICE_START_POST))
+        return -EAGAIN; // an idle one, which counts as active already
     check(IN_SET(s->state, SERVICE_RUNNING, SERVICE_EXITED));
     service_unwatch_control_pid(s);
     s->reload_result = SERVICE_SUCCESS;

@@ -43,3 +43,10 @@ TEST_F(Services, WaitOnForTheirRestartAfterReload) {
     EXPECT_EQ(UNIT_VTABLE(&s->meta)->get_timeout(&s->meta, &time), 1);
     EXPECT_EQ(time, since + USEC_PER_HOUR);
 }
+
+TEST_F(Services, ReloadsWaitForIdleOnesToStart) {
+    Service *s =
+        as<Service>(load("a.service", "[Service]\nType=idle\nExecStart=/bin/true\nExecReload=/bin/true\n"));
+    s->state = SERVICE_START_PRE;
+    EXPECT_EQ(unit_reload(&s->meta), -EAGAIN);
+}
