@@ -22,6 +22,7 @@
 #include "platform/service-manager/command-identity.h"
 #include "platform/service-manager/command-namespaces.h"
 #include "platform/service-manager/command-privileges.h"
+#include "platform/service-manager/late-libraries.h"
 #include "platform/service-manager/login-session.h"
 #include "platform/service-manager/passed-descriptors.h"
 #include "platform/service-manager/process-attributes.h"
@@ -223,6 +224,7 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
         enter_shared_namespaces(c);
     }
     set_up_file_system(c);
+    open_no_more_libraries();
     const OwnedString program = find_program(c);
     const OwnedStrings arguments = expand_arguments(c);
     number_passed_descriptors(c);

@@ -1,0 +1,16 @@
+#include "platform/service-manager/late-libraries.h"
+
+#include "platform/service-manager/started-command.h"
+
+#include <dlfcn.h>
+
+static int open_flags = RTLD_NOW;
+
+void open_no_more_libraries() { open_flags |= RTLD_NOLOAD; }
+
+extern "C" void *find_late_function(const char *library, const char *name) {
+    void *opened = dlopen(library, open_flags);
+    void *function = opened ? dlsym(opened, name) : nullptr;
+    NEED("EXCEPTION", function ? 0 : -ELIBACC, "Failed to find %s in %s: %m", name, library);
+    return function;
+}
