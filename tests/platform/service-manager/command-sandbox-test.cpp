@@ -1,3 +1,6 @@
+#include "basic/text/binary-text.h"
+#include "fundamental/memory-blocks.h"
+#include "shared/security/encrypted-credentials.h"
 #include "tests/platform/service-manager/small-machine.h"
 #include "tests/support/disk-image.h"
 #include "tests/support/pseudo-terminal.h"
@@ -56,6 +59,18 @@ TEST(CommandSandbox, EnvironmentAndAttributes) {
         "123\n456\n0027\n5\n77\n/usr/share\nblue-a b-/usr/sbin--\n3\nmine\n32\n");
 }
 
+static std::string sealed_credential(const char *name, const std::string &text) {
+    void *blob = nullptr;
+    size_t size = 0;
+    OwnedString encoded;
+    EXPECT_EQ(encrypt_credential_and_warn(CREDENTIAL_KEY_NULL, name, USEC_INFINITY, USEC_INFINITY, nullptr, 0,
+                                          nullptr, 0, text.data(), text.size(), &blob, &size),
+              0);
+    EXPECT_GT(base64mem(blob, size, Out(encoded)), 0);
+    free(blob);
+    return std::string("SetCredentialEncrypted=") + name + ":" + encoded.get() + "\n";
+}
+
 TEST(CommandSandbox, AWorldOfItsOwn) {
     expect_to_see(
         "DynamicUser=yes\nPrivateDevices=yes\nPrivateNetwork=yes\nPrivateUsers=yes\nPrivateIPC="
@@ -66,12 +81,14 @@ TEST(CommandSandbox, AWorldOfItsOwn) {
         "yes\nRestrictSUIDSGID=yes\n"
         "RestrictAddressFamilies=AF_UNIX\nMemoryDenyWriteExecute=yes\nLockPersonality=yes\n"
         "SystemCallArchitectures=native\nSystemCallFilter=@system-service\n"
-        "StateDirectory=app\nSetCredential=word:secret\n",
-        "echo $USER; echo $(cat $CREDENTIALS_DIRECTORY/word); touch $STATE_DIRECTORY/kept && echo kept\n"
+        "StateDirectory=app\nSetCredential=word:secret\n" +
+            sealed_credential("sealed", "letter"),
+        "echo $USER; echo $(cat $CREDENTIALS_DIRECTORY/word $CREDENTIALS_DIRECTORY/sealed); touch "
+        "$STATE_DIRECTORY/kept && echo kept\n"
         "echo $(wc -l < /proc/self/uid_map) users; echo $(grep -c : /proc/net/dev) links; ls -d /dev/kmsg "
         "/dev/vda\n"
         "echo 1 > /proc/sys/kernel/panic; touch /tmp/a; chmod u+s /tmp/a; unshare --net true; ls /proc/1",
-        AllOf(HasSubstr("a\nsecret\nkept\n2 users\n1 links\n"), HasSubstr("'/dev/kmsg': No such file"),
+        AllOf(HasSubstr("a\nsecretletter\nkept\n2 users\n1 links\n"), HasSubstr("'/dev/kmsg': No such file"),
               HasSubstr("'/dev/vda': No such file"), HasSubstr("panic: Read-only file system"),
               HasSubstr("chmod: changing permissions of '/tmp/a': Operation not permitted"),
               HasSubstr("unshare failed: Operation not permitted"), HasSubstr("'/proc/1': No such file")));
