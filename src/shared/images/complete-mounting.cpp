@@ -61,6 +61,9 @@ static int empty_destination(const char *dest) {
 }
 
 static int check_extension(const char *root, const char *name, const HostRelease &host, bool relaxed) {
+    if (!name)
+        return log_debug_errno(synthetic_errno(EINVAL),
+                               "An image without a valid name can't be an extension.");
     OwnedStrings release;
     ImageClass kind = IMAGE_SYSEXT;
     int r = load_extension_release_pairs(root, kind, name, relaxed, Out(release));

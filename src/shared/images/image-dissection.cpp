@@ -168,8 +168,11 @@ int Dissection::record(PartitionDesignator d, int nr, const char *fstype, const 
     if (const char *o = mount_options_from_designator(options_, d))
         options.reset(TRY_NEW(strdup(o)));
     OwnedFd pinned;
-    if (flags_ & DISSECT_IMAGE_PIN_PARTITION_DEVICES && d != PARTITION_SWAP)
-        pinned.reset(TRY(open_partition(node.get(), nr > 0, m_->loop)));
+    if (flags_ & DISSECT_IMAGE_PIN_PARTITION_DEVICES && d != PARTITION_SWAP) {
+        OwnedString kernel_node; // the device manager may not have made the other one yet
+        TRY(make_partition_devname(devname_, 0, nr, {}, Out(kernel_node)));
+        pinned.reset(TRY(open_partition(kernel_node.get(), nr > 0, m_->loop)));
+    }
 
     DissectedPartition &p = partition(d);
     dissected_partition_done(&p);

@@ -241,8 +241,11 @@ int ImageMount::mount(PartitionDesignator d, const char *directory) {
         return mount_file_system(d, target.get());
     }
     TRY(place(directory, target));
-    const int r =
-        mount_exchange_graceful(p.fsmount_fd, target.get(), flags_ & DISSECT_IMAGE_TRY_ATOMIC_MOUNT_EXCHANGE);
+    int r =
+        add_mount_attributes(p.fsmount_fd, flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY ? MS_RDONLY : 0, -EBADF);
+    if (r >= 0)
+        r = mount_exchange_graceful(p.fsmount_fd, target.get(),
+                                    flags_ & DISSECT_IMAGE_TRY_ATOMIC_MOUNT_EXCHANGE);
     return r < 0 ? log_debug_errno(r, "Failed to mount image on '%s': %m", target.get()) : 1;
 }
 

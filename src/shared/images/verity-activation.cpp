@@ -212,8 +212,10 @@ int VerityDevice::attempt(OwnedFd &fd) {
     r = open_mapped_node(node);
     if (r < 0 && ERRNO_IS_DEVICE_ABSENT(r))
         return AGAIN;
-    if (r < 0)
+    if (r < 0) {
+        (void) mark_for_removal(mapped.name.get());
         return log_debug_errno(r, "Failed to open verity device %s: %m", node);
+    }
     fd.reset(r);
     return DONE;
 }

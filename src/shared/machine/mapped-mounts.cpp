@@ -7,6 +7,7 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
+#include "shared/machine/mount-attributes.h"
 #include "shared/machine/mounting.h"
 
 constexpr uid_t MAPPED_HOST_ROOT = INT32_MAX - 1; // the last that every program takes for a user
@@ -38,12 +39,9 @@ static int clone_mapped(const char *path, int userns_fd) {
     OwnedFd clone(open_tree(AT_FDCWD, path, OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC));
     if (!clone)
         return log_debug_errno(errno, "Failed to open tree of mounted filesystem '%s': %m", path);
-    mount_attr change = {};
-    change.attr_set = MOUNT_ATTR_IDMAP;
-    change.userns_fd = static_cast<uint64_t>(userns_fd);
-    if (mount_setattr(clone.get(), "", AT_EMPTY_PATH, &change, sizeof change) < 0)
-        return log_debug_errno(errno, "Failed to change bind mount attributes for clone of '%s': %m", path);
-    return clone.release();
+    const int r = add_mount_attributes(clone.get(), 0, userns_fd);
+    return r < 0 ? log_debug_errno(r, "Failed to change bind mount attributes for clone of '%s': %m", path)
+                 : clone.release();
 }
 
 int remount_idmap_fd(char **paths, int userns_fd) {

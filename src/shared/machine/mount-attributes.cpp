@@ -265,7 +265,7 @@ int NewFilesystem::set_options(const char *options) const {
 }
 } // namespace
 
-static int set_fsmount_attributes(int fd, unsigned long flags, int userns_fd) {
+int add_mount_attributes(int fd, unsigned long flags, int userns_fd) {
     mount_attr change = {};
     change.attr_set = ms_flags_to_mount_attr(flags) | (userns_fd >= 0 ? MOUNT_ATTR_IDMAP : 0);
     change.userns_fd = userns_fd >= 0 ? static_cast<uint64_t>(userns_fd) : 0;
@@ -301,7 +301,7 @@ int make_fsmount(int error_log_level, const char *what, const char *type, unsign
     OwnedFd fd(fsmount(fs.fd.get(), FSMOUNT_CLOEXEC, 0));
     if (!fd)
         return log_full_errno(level, errno, "Failed to create mount fd for \"%s\" (\"%s\"): %m", what, type);
-    r = set_fsmount_attributes(fd.get(), flags, userns_fd);
+    r = add_mount_attributes(fd.get(), flags, userns_fd);
     return r < 0 ? log_full_errno(level, r, "Failed to set mount flags for \"%s\" (\"%s\"): %m", what, type)
                  : fd.release();
 }

@@ -24,6 +24,9 @@ unsigned long credentials_fs_mount_flags(bool ro);
 int mount_credentials_fs(const char *path, size_t size, bool ro); // never written to a swap area
 CV_API_END
 
+// Adds to a mount that is a descriptor; no namespace: -EBADF.
+int add_mount_attributes(int mount_fd, unsigned long ms_flags, int userns_fd);
+
 inline int bind_remount_recursive(const char *prefix, unsigned long new_flags, unsigned long flags_mask,
                                   char **deny_list) {
     return bind_remount_recursive_with_mountinfo(prefix, new_flags, flags_mask, deny_list, nullptr);

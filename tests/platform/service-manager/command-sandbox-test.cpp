@@ -1,5 +1,7 @@
 #include "basic/text/binary-text.h"
 #include "fundamental/memory-blocks.h"
+#include "libcorvane/cv-bus/bus-error.h"
+#include "libcorvane/cv-bus/cv-bus.h"
 #include "shared/security/encrypted-credentials.h"
 #include "tests/platform/service-manager/small-machine.h"
 #include "tests/support/disk-image.h"
@@ -117,6 +119,45 @@ TEST(CommandSandbox, ADiskImageAsRoot) {
                                   "ExecStart=/bin/sh -c 'cat /marker > /srv/seen; touch /kept'\n");
         machine.boot("a.service");
         EXPECT_TRUE(machine.writes("seen", "from the image\n"));
+    });
+}
+
+static std::string copy_of_image(const SmallMachine &machine, const char *name, const ScratchFolder &tree) {
+    const DiskImage disk({{.type = "root", .folder = tree.path()}});
+    EXPECT_TRUE(disk) << disk.problem();
+    std::filesystem::copy_file(disk.path(), machine.folder.path(name));
+    return std::string("/srv/") + name;
+}
+
+TEST(CommandSandbox, DiskImagesInItsTree) {
+    in_small_machine([&](SmallMachine &machine) {
+        const ScratchFolder data, tool;
+        data.file("word", "data\n");
+        tool.file("usr/lib/extension-release.d/extension-release.tool", "ID=_any\n");
+        tool.file("usr/share/tool", "tool\n");
+        const std::string data_image = copy_of_image(machine, "data.raw", data);
+        machine.unit("a.service",
+                     "[Service]\nMountImages=" + data_image +
+                         ":/run/data\nExtensionImages=" + copy_of_image(machine, "tool.raw", tool) +
+                         "\nExecStart=/bin/sh -c 'cat /run/data/word /usr/share/tool > /srv/seen; "
+                         "until cat /run/later/word; do sleep 0.1; done > /srv/later; "
+                         "touch /run/data/new && echo writable >> /srv/later; "
+                         "touch /run/later/new || echo read-only >> /srv/later; exec sleep 100'\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.writes("seen", "data\ntool\n"));
+        machine.inside([&] {
+            OwnedBus bus;
+            BusError error;
+            ASSERT_EQ(cv_bus_new(Out(bus)), 0);
+            ASSERT_EQ(cv_bus_set_address(bus.get(), "unix:path=/run/corvane/private"), 0);
+            ASSERT_GE(cv_bus_start(bus.get()), 0);
+            const int r =
+                cv_bus_call_method(bus.get(), nullptr, "/org/freedesktop/corvane1",
+                                   "org.freedesktop.corvane1.Manager", "MountImageUnit", &error, nullptr,
+                                   "sssbba(ss)", "a.service", data_image.c_str(), "/run/later", 1, 1, 0);
+            EXPECT_GE(r, 0) << BusErrorText(&error, r).text;
+        });
+        EXPECT_TRUE(machine.writes("later", "data\nwritable\nread-only\n"));
     });
 }
 
