@@ -254,7 +254,7 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
             "[Service]\nSlice=-.slice\nType=oneshot\nExecStart=/bin/true\n");
         for (const char *name : {"basic", "shutdown"})
             machine.folder.file(units + name + ".target", "[Unit]\nDefaultDependencies=no\n");
-        machine.unit("user.service", "[Service]\nType=notify\nUser=daemon\nDelegate=yes\n"
+        machine.unit("user.service", "[Service]\nType=notify\nUser=daemon\nDelegate=yes\nKillMode=mixed\n"
                                      "ExecStartPre=+/bin/install -d -o daemon /run/user /run/user/1\n"
                                      "Environment=XDG_RUNTIME_DIR=/run/user/1 XDG_CONFIG_HOME=/srv/config\n"
                                      "ExecStart=/usr/lib/corvane/corvane --user --log-target=console\n"

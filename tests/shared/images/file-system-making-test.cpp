@@ -19,7 +19,7 @@ const cv_id128_t id = {.bytes = {0xa1, 0xb2, 0xc3, 0xd4, 1, 2, 3, 4, 5, 6, 7, 8,
 
 // Formats an image of that many megabytes; the result is what a probe finds in it.
 std::string made(const std::string &image, const char *type, unsigned megabytes, const char *root) {
-    (void) truncate(image.c_str(), off_t{megabytes} << 20);
+    EXPECT_EQ(truncate(image.c_str(), off_t{megabytes} << 20), 0);
     const int r = make_filesystem(image.c_str(), type, "my disk:1", root, id, false, true, 0, nullptr);
     if (r < 0)
         return strerror(-r);

@@ -164,7 +164,7 @@ TEST(JournalBoots, OfAContainer) {
         if (leader == 0) {
             if (unshare(CLONE_NEWNS) == 0 &&
                 mount(id.c_str(), "/proc/sys/kernel/random/boot_id", nullptr, MS_BIND, nullptr) == 0)
-                (void) write(ready[1], "x", 1);
+                (void) !write(ready[1], "x", 1);
             ready.close(1);
             pause();
         }
