@@ -24,8 +24,10 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <limits.h>
+#include <linux/fs.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -99,6 +101,11 @@ static int is_loop_device(const char *path) {
             return -errno;
     }
     return 0;
+}
+
+static bool is_writable(int node_fd) {
+    int read_only = 0;
+    return ioctl(node_fd, BLKROGET, &read_only) < 0 || !read_only;
 }
 
 static int run_fsck(int node_fd, const char *fstype) {
@@ -197,7 +204,8 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
         return -EIDRM;
 
     const ProcFdPath node(p.mount_node_fd);
-    const bool rw = p.rw && !(flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY);
+    // The image may lie where nobody can write to it.
+    const bool rw = p.rw && !(flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY) && is_writable(p.mount_node_fd);
     const bool discard = flags_ & DISSECT_IMAGE_DISCARD ||
                          (flags_ & DISSECT_IMAGE_DISCARD_ON_LOOP && is_loop_device(p.node) > 0);
     const bool grow = rw && p.growfs && flags_ & DISSECT_IMAGE_GROWFS;

@@ -90,6 +90,14 @@ TEST(ImageMounting, PutsPartitionsWhereTheyBelong) {
         EXPECT_TRUE(std::filesystem::exists(second + "/home/user/file"));
         umount2(where.c_str(), MNT_DETACH);
         umount2(second.c_str(), MNT_DETACH);
+
+        // Where nobody can write to the image, it is mounted all the same.
+        ASSERT_EQ(mount("/tmp", "/tmp", nullptr, MS_BIND, nullptr), 0);
+        ASSERT_EQ(mount(nullptr, "/tmp", nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);
+        Attached kept(disk.path());
+        EXPECT_EQ(kept.mount(where, DISSECT_IMAGE_FSCK | DISSECT_IMAGE_GROWFS), 0);
+        EXPECT_TRUE(flags_of(where) & ST_RDONLY);
+        umount2("/tmp", MNT_DETACH);
     });
 }
 
