@@ -143,19 +143,22 @@ static void go_offline(JournalFile *f) {
         case OFFLINE_AGAIN_FROM_OFFLINING:
             (void) journal_file_swap_offline_state(f, state, OFFLINE_SYNCING);
             break;
-        case OFFLINE_SYNCING:
-            if (f->archive) {
+        case OFFLINE_SYNCING: {
+            // Whoever archives the file meanwhile asks for another round.
+            const bool archive = __atomic_load_n(&f->archive, __ATOMIC_ACQUIRE);
+            if (archive) {
                 punch_end(f);
                 (void) punch_chains(f);
             }
             (void) fsync(f->fd);
             if (!journal_file_swap_offline_state(f, state, OFFLINE_OFFLINING))
                 break;
-            f->header->state = f->archive ? STATE_ARCHIVED : STATE_OFFLINE;
+            f->header->state = archive ? STATE_ARCHIVED : STATE_OFFLINE;
             (void) fsync(f->fd);
-            if (f->archive)
+            if (archive)
                 allow_copying_on_write(f);
             break;
+        }
         case OFFLINE_OFFLINING:
             if (journal_file_swap_offline_state(f, state, OFFLINE_DONE))
                 return;
@@ -295,7 +298,7 @@ int journal_file_archive(JournalFile *f, char **ret_previous_path) {
     else
         free(f->path);
     f->path = path.release();
-    f->archive = true;
+    __atomic_store_n(&f->archive, true, __ATOMIC_RELEASE); // with the path: a thread may be closing the file
     return 0;
 }
 
