@@ -37,7 +37,7 @@ static void read_file(const Image *i, const char *path, auto read, const char *p
     if (r < 0)
         log_debug_errno(r, "Failed to chase %s in image %s: %m", path, i->name);
     else if ((r = read(found.get())) < 0)
-        log_debug_errno(r, "Failed to %s of image %s: %m", problem, i->name);
+        log_debug_errno(r, "Failed to %s of %s: %m", problem, i->name);
 }
 
 static void read_release(const Image *i, ImageClass image_class, const char *file, strv *ret) {
@@ -56,7 +56,7 @@ static int read_tree(Image *i) {
     found->n_ref = 1;
     read_file(
         i, "/etc/hostname", [&](const char *path) { return read_etc_hostname(path, &found->hostname); },
-        "read /etc/hostname");
+        "read /etc/hostname of image");
     const int r = id128_get_machine(i->path, &found->machine_id);
     if (r < 0)
         log_debug_errno(r, "Failed to read machine ID in image %s, ignoring: %m", i->name);

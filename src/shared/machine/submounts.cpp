@@ -1,6 +1,7 @@
 #include "shared/machine/submounts.h"
 
 #include "basic/files/mount-ids.h"
+#include "basic/files/proc-descriptor.h"
 #include "basic/io/descriptor.h"
 #include "basic/text/paths.h"
 #include "fundamental/check.h"
@@ -97,9 +98,8 @@ static int bind_one(const Submount &mount, const char *inside, const char *sourc
                   source, target);
         return 0;
     }
-    char what[32];
-    snprintf(what, sizeof what, "/proc/self/fd/%i", mount.fd);
-    return mount_verbose_full(LOG_DEBUG, what, where.get(), nullptr, MS_BIND | MS_REC, nullptr, true);
+    return mount_verbose_full(LOG_DEBUG, ProcFdPath(mount.fd), where.get(), nullptr, MS_BIND | MS_REC,
+                              nullptr, true);
 }
 
 int bind_mount_submounts(const char *source, const char *target) {
