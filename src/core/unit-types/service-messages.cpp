@@ -196,6 +196,11 @@ static void extend_timeouts(Service *s, const char *value) {
     service_extend_event_source_timeout(s, s->watchdog_event_source, until);
 }
 
+// Neither what an earlier run left is, nor what cleans up: it would stop the service over and over.
+static bool is_watched(ServiceState state) {
+    return service_has_processes(state) && (state <= SERVICE_STOP || state == SERVICE_STOP_SIGTERM);
+}
+
 static void take_watchdog(Service *s, const char *value) {
     if (streq(value, "1"))
         service_reset_watchdog(s);
@@ -286,10 +291,9 @@ void service_notify_message(Unit *u, const ucred *sender, char *const *tags, FDS
         changed |= take_errno(s, v);
     if (const char *v = value("EXTEND_TIMEOUT_USEC="))
         extend_timeouts(s, v);
-    const bool runs = service_has_processes(s->state); // what an earlier run left isn't watched over
-    if (const char *v = runs ? value("WATCHDOG=") : nullptr)
+    if (const char *v = is_watched(s->state) ? value("WATCHDOG=") : nullptr)
         take_watchdog(s, v);
-    if (const char *v = runs ? value("WATCHDOG_USEC=") : nullptr)
+    if (const char *v = is_watched(s->state) ? value("WATCHDOG_USEC=") : nullptr)
         take_watchdog_time(s, v);
     take_descriptors(s, lines, fds);
     if (changed)

@@ -50,3 +50,14 @@ TEST_F(Services, ReloadsWaitForIdleOnesToStart) {
     s->state = SERVICE_START_PRE;
     EXPECT_EQ(unit_reload(&s->meta), -EAGAIN);
 }
+
+TEST_F(Services, CleaningUpIsNotWatchedOver) {
+    Service *s = as<Service>(load("a.service", "[Service]\nExecStart=/bin/true\nNotifyAccess=all\n"));
+    const ucred sender = {getpid(), 0, 0};
+    const char *const tags[] = {"WATCHDOG=trigger", nullptr};
+    for (const ServiceState state : {SERVICE_STOP_POST, SERVICE_FINAL_SIGTERM, SERVICE_DEAD}) {
+        s->state = state;
+        UNIT_VTABLE(&s->meta)->notify_message(&s->meta, &sender, const_cast<char *const *>(tags), nullptr);
+        EXPECT_EQ(s->state, state);
+    }
+}
