@@ -177,12 +177,12 @@ static int mount_at(const Source &source, const char *path, bool read_only) {
     TRY(source.is_image ? source.dissect(path, nullptr)
                         : mount_verbose_full(LOG_DEBUG, ProcFdPath(source.fd.get()), path, nullptr, MS_BIND,
                                              nullptr, true));
-    const int r = read_only ? mount_nofollow_verbose(LOG_DEBUG, nullptr, path, nullptr,
-                                                     MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr)
-                            : 0;
-    if (r < 0)
-        (void) umount_verbose(LOG_DEBUG, path, UMOUNT_NOFOLLOW);
-    return r;
+    return read_only ? bind_remount_recursive(path, MS_RDONLY, MS_RDONLY, nullptr) : 0;
+}
+
+// With the other partitions of an image.
+static void unmount_tree(const char *path) {
+    (void) umount_verbose(LOG_DEBUG, path, UMOUNT_NOFOLLOW | MNT_DETACH);
 }
 
 // The mount is finished in a place that nobody else sees, and only then moved to the shared directory.
@@ -204,8 +204,8 @@ static int share_mount(const Source &source, const char *directory, bool read_on
     if (r < 0)
         return log_debug_errno(r, "Failed to create temporary mount point %s: %m", path.get());
     const OnExit remove_mount_point([&] { remove_inode(path.get(), is_directory); });
+    OnExit unmount([&] { unmount_tree(path.get()); });
     TRY(mount_at(source, path.get(), read_only));
-    OnExit unmount([&] { (void) umount_verbose(LOG_DEBUG, path.get(), UMOUNT_NOFOLLOW); });
 
     OwnedString shared;
     TRY(make_shared_inode(directory, is_directory, shared));
@@ -244,11 +244,13 @@ static int mount_in_namespace_legacy(const Target &target, const char *propagate
         return log_debug_errno(errno, "Target does not allow propagation of mount points");
     OwnedString shared;
     TRY(share_mount(source, propagate_path, to.read_only, shared));
-    const OnExit unshare([&] { // what the target moved away stays
-        (void) umount_verbose(LOG_DEBUG, shared.get(), UMOUNT_NOFOLLOW);
+    const OnExit unshare([&] {
+        unmount_tree(shared.get());
         remove_inode(shared.get(), source.needs_directory());
     });
-    return target.run([&] { return take_shared_mount(shared.get(), incoming_path, source, to); });
+    TRY(target.run([&] { return take_shared_mount(shared.get(), incoming_path, source, to); }));
+    // What the target moved away stays, and also what is mounted below it.
+    return mount_nofollow_verbose(LOG_DEBUG, nullptr, shared.get(), nullptr, MS_PRIVATE | MS_REC, nullptr);
 }
 
 // ---- All of it ----

@@ -1,5 +1,6 @@
 #include "shared/machine/namespace-mounts.h"
 
+#include "tests/support/disk-image.h"
 #include "tests/support/failing-calls.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
@@ -9,6 +10,7 @@
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -55,11 +57,42 @@ private:
     OwnedPidRef ref_;
 };
 
-void test_binding() {
+void share_folder() {
     mkdir("/run/propagate", 0700);
     mkdir("/run/incoming", 0700);
     ASSERT_EQ(mount("/run/propagate", "/run/propagate", nullptr, MS_BIND, nullptr), 0);
     ASSERT_EQ(mount(nullptr, "/run/propagate", nullptr, MS_SHARED, nullptr), 0);
+}
+
+void test_image() {
+    if (access("/dev/loop-control", R_OK | W_OK) < 0)
+        GTEST_SKIP() << "no right to loop devices";
+    share_folder();
+    const ScratchFolder root;
+    root.folder("home");
+    const DiskImage disk({{.type = "root", .folder = root.path()}, {.type = "home"}});
+    ASSERT_TRUE(disk) << disk.problem();
+    const OtherProcess other;
+    for (const bool read_only : {false, true}) {
+        const std::string place = read_only ? "/run/fixed" : "/run/changing";
+        ASSERT_EQ(mount_image_in_namespace(other.get(), "/run/propagate", "/run/incoming",
+                                           disk.path().c_str(), place.c_str(), read_only, true, nullptr,
+                                           nullptr),
+                  0);
+        for (const char *partition : {"", "/home"}) {
+            struct statvfs status;
+            const std::string path = other.sees(place + partition);
+            EXPECT_EQ(access((path + "/lost+found").c_str(), F_OK), 0) << path;
+            ASSERT_EQ(statvfs(path.c_str(), &status), 0);
+            EXPECT_EQ(status.f_flag & ST_RDONLY, read_only) << path;
+            EXPECT_TRUE(status.f_flag & ST_NODEV) << path;
+        }
+    }
+    EXPECT_TRUE(std::filesystem::is_empty("/run/propagate"));
+}
+
+void test_binding() {
+    share_folder();
     const ScratchFolder scratch;
     const std::string folder = scratch.folder("folder"), file = scratch.file("folder/file", "text"),
                       link = scratch.link("link", "folder/file");
@@ -86,13 +119,15 @@ void test_binding() {
 
 TEST(NamespaceMounts, ReachAnotherProcess) {
     const Isolation isolation = {.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}};
-    run_isolated(isolation, test_binding);
-    run_isolated(isolation, [] {
-        refuse_calls({{SYS_mount_setattr, ENOSYS},
-                      {SYS_open_tree, ENOSYS},
-                      {SYS_move_mount, ENOSYS}}); // an older kernel
-        test_binding();
-    });
+    for (void (*const test)() : {test_binding, test_image}) {
+        run_isolated(isolation, test);
+        run_isolated(isolation, [&] {
+            refuse_calls({{SYS_mount_setattr, ENOSYS},
+                          {SYS_open_tree, ENOSYS},
+                          {SYS_move_mount, ENOSYS}}); // an older kernel
+            test();
+        });
+    }
 }
 
 TEST(NamespaceMounts, NeedAnotherNamespace) {
