@@ -518,9 +518,12 @@ int journal_file_move_to_entry_by_monotonic_for_data(JournalFile *f, Object *d, 
         r = bisect_for_data(f, wanted, {Needle::OFFSET, of_boot.offset}, direction, &of_data);
         if (r <= 0)
             break;
+        const uint64_t before = of_boot.offset;
         r = bisect_for_data(f, boot, {Needle::OFFSET, of_data.offset}, direction, &of_boot);
         if (r > 0 && of_boot.offset == of_data.offset)
             return give(of_boot, ret, ret_offset);
+        if (r > 0 && (direction == DIRECTION_DOWN ? of_boot.offset <= before : of_boot.offset >= before))
+            return -EBADMSG; // a damaged list, in which this could go round for ever
     }
     return r;
 }

@@ -454,6 +454,8 @@ static int link_entry_into_array(JournalFile *f, const EntryChain &chain, uint64
     }
 
     capacity = std::max(*chain.count > capacity ? (*chain.count + 1) * 2 : capacity * 2, ARRAY_ITEMS_MIN);
+    if (i >= capacity) // the numbers of a damaged chain
+        return -EBADMSG;
     uint64_t q;
     TRY(journal_file_append_object(
         f, OBJECT_ENTRY_ARRAY, sizeof(EntryArrayObject) + capacity * journal_file_entry_array_item_size(f),

@@ -140,7 +140,11 @@ static int open_file(JournalFile *f, int fd, JournalFileFlags file_flags, Journa
                      MMapCache *mmap_cache, JournalFile *template_file, bool *newly_created) {
     TRY(open_descriptor(f, fd, newly_created));
     const bool writable = journal_file_writable(f);
-    TRY(mmap_cache_add_fd(mmap_cache, f->fd, writable ? PROT_READ | PROT_WRITE : PROT_READ, &f->cache_fd));
+    MMapFileDescriptor *cache_fd;
+    if (TRY(mmap_cache_add_fd(mmap_cache, f->fd, writable ? PROT_READ | PROT_WRITE : PROT_READ, &cache_fd)) ==
+        0)
+        return -EEXIST; // it belongs to another JournalFile, which unmaps it in the end
+    f->cache_fd = cache_fd;
     if (*newly_created) {
         warn_of_copying_on_write(f);
         (void) fd_setcrtime(f->fd, 0);

@@ -56,9 +56,12 @@ static int compare_locations(cv_journal *j, const JournalFile *a, const JournalF
 
 // Finds the next entry that a file has to offer: 1, or 0 without one.
 static int next_beyond_location(cv_journal *j, JournalFile *f, Direction direction) {
-    (void) journal_file_read_tail_timestamp(j, f); // on which the order of boots depends
     const bool down = direction == DIRECTION_DOWN;
     const uint64_t n_entries = f->header->n_entries;
+    if (n_entries != f->last_n_entries) { // the order of boots depends on their newest entries
+        f->newest_mtime = 0;              // which shows later than what was written to mapped memory
+        (void) journal_file_read_tail_timestamp(j, f);
+    }
     const bool is_exhausted = f->location_type == (down ? LOCATION_TAIL : LOCATION_HEAD);
     if (f->last_direction == direction && is_exhausted && n_entries == f->last_n_entries)
         return 0;

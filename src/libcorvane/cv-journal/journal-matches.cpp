@@ -216,6 +216,8 @@ static int next_for_match(const Match *m, JournalFile *f, uint64_t after, Direct
         const int r = next_for_match(child, f, p, direction, &q);
         if (r <= 0)
             return r;
+        if (farther(p, q, direction) != q) // a damaged list could make this go round for ever
+            return -EBADMSG;
         if (q != p || !last_moved) {
             p = q;
             last_moved = child;

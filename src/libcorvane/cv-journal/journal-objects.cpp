@@ -149,8 +149,7 @@ int journal_file_move_to(JournalFile *f, MMapCacheCategory category, bool keep_a
     return mmap_cache_fd_get(f->cache_fd, category, keep_always, offset, size, &f->last_stat, ret);
 }
 
-int journal_file_move_to_object(JournalFile *f, ObjectType type, uint64_t offset, Object **ret) {
-    check(f);
+static int map_object(JournalFile *f, ObjectType type, uint64_t offset, Object **ret) {
     if (!aligned(offset))
         REFUSE("Attempt to move to %s object at non-64-bit boundary: %lu",
                journal_object_type_to_string(type), offset);
@@ -169,6 +168,14 @@ int journal_file_move_to_object(JournalFile *f, ObjectType type, uint64_t offset
     if (ret)
         *ret = static_cast<Object *>(p);
     return 0;
+}
+
+int journal_file_move_to_object(JournalFile *f, ObjectType type, uint64_t offset, Object **ret) {
+    check(f);
+    const int r = map_object(f, type, offset, ret);
+    // Where a file was cut off there are zeros. Who went on through them would meet more faults than are
+    // kept.
+    return r == -EBADMSG && mmap_cache_fd_got_sigbus(f->cache_fd) ? -EIO : r;
 }
 
 int journal_file_read_object_header(JournalFile *f, ObjectType type, uint64_t offset, Object *ret) {
