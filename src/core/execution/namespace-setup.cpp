@@ -81,15 +81,16 @@ int RootImage::open(const NamespaceParameters *p) {
 
 int RootImage::mount(const char *root) {
     constexpr uid_t no_shift = static_cast<uid_t>(-1);
-    int r = dissected_image_mount(image.get(), root, no_shift, no_shift, -EBADF, flags);
+    // The devices go with the last mount then, and nobody waits for them if a partition can't be mounted.
+    int r = dissected_image_relinquish(image.get());
+    if (r < 0)
+        return log_debug_errno(r, "Failed to relinquish dissected image: %m");
+    r = dissected_image_mount(image.get(), root, no_shift, no_shift, -EBADF, flags);
     if (r < 0)
         return log_debug_errno(r, "Failed to mount root image: %m");
     // What watches devices may look at it now.
     r = loop_device_flock(loop.get(), LOCK_UN);
-    if (r < 0)
-        return log_debug_errno(r, "Failed to release lock on loopback block device: %m");
-    r = dissected_image_relinquish(image.get());
-    return r < 0 ? log_debug_errno(r, "Failed to relinquish dissected image: %m") : 0;
+    return r < 0 ? log_debug_errno(r, "Failed to release lock on loopback block device: %m") : 0;
 }
 
 // ---- The namespace ----

@@ -116,16 +116,16 @@ int verity_dissect_and_mount(int src_fd, const char *src, const char *dest, cons
         return log_debug_errno(r, "Failed to decrypt dissected image: %m");
     if (dest)
         TRY(empty_destination(dest));
+    // The devices go with the last mount then, and nobody waits for them if one of the next steps fails.
+    r = dissected_image_relinquish(image.get());
+    if (r < 0)
+        return log_debug_errno(r, "Failed to relinquish dissected image: %m");
     r = dissected_image_mount(image.get(), dest, UID_INVALID, UID_INVALID, -EBADF, flags);
     if (r < 0)
         return log_debug_errno(r, "Failed to mount image: %m");
     r = loop_device_flock(loop.get(), LOCK_UN);
     if (r < 0)
         return log_debug_errno(r, "Failed to unlock loopback device: %m");
-    // Before the check: the devices go with the mounts then, and nobody waits for them.
-    r = dissected_image_relinquish(image.get());
-    if (r < 0)
-        return log_debug_errno(r, "Failed to relinquish dissected image: %m");
     if (required_host_os_release_id)
         TRY(check_extension(dest, image->image_name,
                             {required_host_os_release_id, required_host_os_release_version_id,
@@ -165,11 +165,11 @@ int mount_image_privately_interactively(const char *image, const ImagePolicy *im
     r = mkdir_p_label(PRIVATE_ROOT, 0555);
     if (r < 0)
         return log_error_errno(r, "Failed to create mount point: %m");
-    TRY(dissected_image_mount_and_warn(found.get(), PRIVATE_ROOT, UID_INVALID, UID_INVALID, -EBADF, flags));
-    TRY(loop_device_flock(loop.get(), LOCK_UN));
     r = dissected_image_relinquish(found.get());
     if (r < 0)
         return log_error_errno(r, "Failed to relinquish DM and loopback block devices: %m");
+    TRY(dissected_image_mount_and_warn(found.get(), PRIVATE_ROOT, UID_INVALID, UID_INVALID, -EBADF, flags));
+    TRY(loop_device_flock(loop.get(), LOCK_UN));
 
     OwnedString directory;
     if (ret_directory)

@@ -194,3 +194,21 @@ TEST(ImageMounting, MountsExtensionsForThisSystemOnly) {
         umount2(where.c_str(), MNT_DETACH);
     });
 }
+
+// Others wait for the loop devices meanwhile.
+TEST(ImageMounting, FailsAtOnceWhenAPartitionHasNoPlace) {
+    if (!may_attach())
+        GTEST_SKIP() << "no right to loop devices";
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
+        const ScratchFolder scratch;
+        const DiskImage disk({{.type = "root", .attributes = "GUID:60"}, {.type = "home"}});
+        ASSERT_TRUE(disk) << disk.problem();
+        const std::string where = scratch.path("mounted");
+        const time_t begin = time(nullptr);
+        EXPECT_EQ(verity_dissect_and_mount(-EBADF, disk.path().c_str(), where.c_str(), nullptr, nullptr,
+                                           nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+                  -ENOENT);
+        EXPECT_LT(time(nullptr) - begin, 5);
+        umount2(where.c_str(), MNT_DETACH);
+    });
+}
