@@ -497,6 +497,6 @@ int dissect_image(DissectedImage *m, int fd, const char *devname, const VeritySe
     check(!(flags & DISSECT_IMAGE_GPT_ONLY && flags & DISSECT_IMAGE_NO_PARTITION_TABLE));
     check(!verity || verity->designator < 0 || verity->designator == PARTITION_ROOT ||
           verity->designator == PARTITION_USR);
-    check(!verity || verity->root_hash || !verity->root_hash_sig);
+    check(!verity || verity->root_hash || (!verity->root_hash_sig && verity->root_hash_size == 0));
     return Dissection(m, fd, devname, verity, mount_options, policy, flags).run();
 }

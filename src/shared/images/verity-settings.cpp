@@ -109,8 +109,12 @@ static int find_signature(const char *image, const char *given_path, PartitionDe
             *designator = of;
         return ret->size == 0 ? -EINVAL : 0;
     };
-    if (given_path)
-        return read(given_path, PARTITION_ROOT);
+    if (given_path) {
+        TRY(read(given_path, PARTITION_ROOT));
+        if (*designator < 0) // also without the file
+            *designator = PARTITION_ROOT;
+        return 0;
+    }
     for (const HashSource &source : HASH_SOURCES)
         if (!ret->data && (*designator < 0 || *designator == source.designator)) {
             const OwnedString path =
