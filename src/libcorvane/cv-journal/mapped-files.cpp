@@ -8,10 +8,13 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 
+#include <algorithm>
 #include <sys/mman.h>
 
 constexpr uint64_t WINDOW_SIZE = 8 * 1024 * 1024;
-constexpr unsigned WINDOWS_MIN = 64; // as many stay, whether somebody uses them or not
+// As many stay, whether somebody uses them or not. Readers go to and fro between their files, and in each
+// between entries, their lists and their payloads.
+constexpr unsigned WINDOWS_MIN = 64, WINDOWS_OF_FILE = 4;
 
 enum WindowFlags : unsigned { // one bit for each category, and
     WINDOW_KEEP_ALWAYS = 1u << _MMAP_CACHE_CATEGORY_MAX,
@@ -111,7 +114,7 @@ static void free_window(MMapCache *m, Window *w) {
 }
 
 static Window *window_record(MMapCache *m) {
-    if (m->last_unused && m->n_windows > WINDOWS_MIN) {
+    if (m->last_unused && m->n_windows > std::max(WINDOWS_MIN, hashmap_size(m->fds) * WINDOWS_OF_FILE)) {
         Window *w = m->last_unused;
         unlink_window(m, w);
         return w;

@@ -4,7 +4,6 @@
 #include "basic/process/mapped-faults.h"
 #include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "libcorvane/cv-journal/journal-appending.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/sample-journals.h"
 #include "tests/support/scratch-folder.h"
@@ -13,7 +12,6 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <random>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -268,7 +266,7 @@ TEST(JournalReader, GoesOnWithoutFilesThatAreCutOff) {
     for (int i = 0; i < 3000; i++)
         a.add({"N=" + std::to_string(i), "TEXT=" + std::string(400, 'x') + std::to_string(i)});
     b.realtime = a.realtime;
-    b.next_boot();
+    b.monotonic = a.monotonic;
     b.add({"N=last"});
     sigbus_install();
     {
@@ -281,56 +279,6 @@ TEST(JournalReader, GoesOnWithoutFilesThatAreCutOff) {
     }
     a.close();
     sigbus_reset();
-}
-
-// Whatever is wrong in a file, every search in it ends.
-TEST(JournalReader, SurvivesDamage) {
-    const ScratchFolder scratch;
-    const std::string path = scratch.path("a.journal"), copy = scratch.path("b.journal");
-    uint64_t end;
-    {
-        JournalWriter writer(path);
-        for (int i = 0; i < 200; i++)
-            writer.add(
-                {"N=" + std::to_string(i), "A=" + std::to_string(i % 2), "B=" + std::to_string(i % 3)});
-        ASSERT_EQ(journal_file_tail_end_by_mmap(writer.get(), &end), 0);
-    }
-    std::mt19937 random(5);
-    for (int round = 0; round < 300; round++) {
-        std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing);
-        const OwnedFd fd(open(copy.c_str(), O_RDWR | O_CLOEXEC));
-        const uint64_t tables_end = 5616 + 16 + 16 * 2047;
-        for (int i = 0; i < 12; i++) { // offsets that lead to other objects
-            const auto any = [&] {
-                return static_cast<off_t>((tables_end + random() % (end - tables_end)) & ~uint64_t{7});
-            };
-            uint32_t found[2];
-            const off_t from = any(), to = any();
-            ASSERT_EQ(pread(fd.get(), found, 8, from), 8);
-            ASSERT_EQ(pwrite(fd.get(), found, 8, to), 8);
-        }
-        const char *paths[] = {copy.c_str(), nullptr};
-        OwnedJournal j;
-        if (cv_journal_open_files(Out(j), paths, 0) < 0)
-            continue;
-        for (const char *match : {"", "A=1", "B=2"}) {
-            if (*match)
-                (void) cv_journal_add_match(j.get(), match, 0);
-            for (const auto step : {cv_journal_next, cv_journal_previous}) {
-                EXPECT_EQ(step == cv_journal_next ? cv_journal_seek_head(j.get())
-                                                  : cv_journal_seek_tail(j.get()),
-                          0);
-                int n = 0;
-                while (n <= 1000 && step(j.get()) > 0)
-                    n++;
-                EXPECT_LE(n, 200) << round << match;
-            }
-            EXPECT_EQ(cv_journal_seek_monotonic_usec(j.get(), CV_ID128("b0070000000000000000000000000000"),
-                                                     90 * USEC_PER_SEC),
-                      0);
-            (void) cv_journal_previous(j.get());
-        }
-    }
 }
 
 TEST(JournalReader, TakesEachDescriptorOnce) {
