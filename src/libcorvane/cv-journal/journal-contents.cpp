@@ -60,6 +60,8 @@ static int next_value_offset(cv_journal *j) {
         j->unique_offset = r > 0 ? o->field.head_data_offset : 0;
     } else {
         TRY(journal_file_move_to_object(f, OBJECT_DATA, j->unique_offset, &o));
+        if (o->data.next_field_offset >= j->unique_offset) // newer values come first, so this is a loop
+            return -EBADMSG;
         j->unique_offset = o->data.next_field_offset;
     }
     return j->unique_offset > 0;
