@@ -85,7 +85,7 @@ static int allocate_space(JournalFile *f, uint64_t offset, uint64_t size) {
         return -E2BIG;
     if (new_end > m.min_size && m.keep_free > 0 && !leaves_space(f, new_end - old_end))
         return -E2BIG;
-    new_end = ALIGN_TO(new_end, GROWTH);
+    new_end = std::min(ALIGN_TO(new_end, GROWTH), FILE_END_MAX);
     if (m.max_size > 0)
         new_end = std::min(new_end, m.max_size);
     TRY(posix_fallocate_loop(f->fd, old_end, new_end - old_end));
