@@ -11,6 +11,9 @@
 #include <string.h>
 
 constexpr unsigned CACHED_CHAINS = 20;
+// Arrays double in size, so no writer makes more than these. Each way back begins at the first one, which in
+// a stranger's file may be millions.
+constexpr unsigned ARRAYS_BACK_MAX = 32;
 constexpr uint64_t NO_INDEX = UINT64_MAX; // the answer was behind the previous array's last entry
 
 namespace {
@@ -111,6 +114,7 @@ struct ChainPlace {
     JournalFile *f;
     uint64_t first, array, index, total; // index in the array, and entries before that
     Object *o = nullptr;
+    unsigned n_back = 0;
 
     uint64_t capacity() const { return journal_file_entry_array_n_items(f, o); }
     // 0 at the end of the chain.
@@ -124,6 +128,8 @@ struct ChainPlace {
             TRY(move_to_array(f, array, &o));
             return capacity() > 0;
         }
+        if (n_back++ == ARRAYS_BACK_MAX)
+            return -EBADMSG;
         if (TRY(previous_array(f, first, array, &array)) == 0)
             return 0;
         TRY(move_to_array(f, array, &o));

@@ -18,6 +18,7 @@
 #include "libcorvane/cv-journal/journal-appending.h"
 #include "shared/files/copying.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <signal.h>
@@ -30,7 +31,25 @@ constexpr size_t BUCKETS_AT_ONCE = 1024;
 
 // ---- Giving back what archived files don't need ----
 
+// Whether nothing was ever written there. A damaged size would otherwise take other objects along.
+static bool is_unused(const JournalFile *f, uint64_t offset, uint64_t size) {
+    char bytes[16 * 1024];
+    while (size > 0) {
+        const ssize_t n =
+            pread(f->fd, bytes, std::min<uint64_t>(size, sizeof bytes), static_cast<off_t>(offset));
+        if (n == 0) // the end of the file
+            return true;
+        if (n < 0 || !memeqbyte(0, bytes, static_cast<size_t>(n)))
+            return false;
+        offset += static_cast<uint64_t>(n);
+        size -= static_cast<uint64_t>(n);
+    }
+    return true;
+}
+
 static int punch_hole(JournalFile *f, uint64_t offset, uint64_t size) {
+    if (!is_unused(f, offset, size))
+        return -EBADMSG;
     if (fallocate(f->fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, static_cast<off_t>(offset),
                   static_cast<off_t>(size)) >= 0)
         return 0;

@@ -381,6 +381,30 @@ TEST(JournalFile, SurvivesDamage) {
     EXPECT_GT(complete, 40);
 }
 
+// Each way back from a bad entry begins at the chain's first array: with millions of them it took days.
+TEST(JournalFile, GivesUpOnChainsThatNobodyWrites) {
+    constexpr uint64_t n = 50'000, size = sizeof(EntryArrayObject) + sizeof(uint64_t);
+    std::string file(sizeof(Header) + n * size, '\0');
+    auto *h = reinterpret_cast<Header *>(file.data());
+    memcpy(h->signature, HEADER_SIGNATURE, sizeof h->signature);
+    h->header_size = HEADER_SIZE_MIN;
+    h->arena_size = file.size() - HEADER_SIZE_MIN;
+    h->n_objects = h->n_entries = n;
+    h->entry_array_offset = sizeof(Header);
+    h->tail_object_offset = file.size() - size;
+    for (uint64_t p = sizeof(Header); p < file.size(); p += size) {
+        auto *array = reinterpret_cast<EntryArrayObject *>(file.data() + p);
+        array->object = {.type = OBJECT_ENTRY_ARRAY, .flags = 0, .reserved = {}, .size = size};
+        array->next_entry_array_offset = p + size < file.size() ? p + size : 0;
+    }
+    const ScratchFolder scratch;
+    const Opened f(scratch.file("a.journal", file));
+    ASSERT_EQ(f.result, 0);
+    uint64_t p;
+    EXPECT_EQ(journal_file_next_entry(f.get(), 0, DIRECTION_UP, nullptr, &p), -EBADMSG);
+    EXPECT_EQ(journal_file_next_entry(f.get(), 0, DIRECTION_DOWN, nullptr, &p), 0);
+}
+
 TEST(JournalFile, TellsUsersByTheirFileNames) {
     const std::pair<const char *, int> cases[] = {{"/a/user-1000.journal", 0},
                                                   {"/a/", -EISDIR},

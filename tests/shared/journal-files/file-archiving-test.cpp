@@ -2,6 +2,7 @@
 
 #include "basic/io/descriptor.h"
 #include "libcorvane/cv-event/event-loop.h"
+#include "libcorvane/cv-journal/entry-search.h"
 #include "libcorvane/cv-journal/journal-appending.h"
 #include "tests/support/sample-journals.h"
 #include "tests/support/scratch-folder.h"
@@ -73,6 +74,27 @@ TEST(FileArchiving, GoesOnInANewFile) {
     EXPECT_EQ(journal_file_open(-EBADF, scratch.path(archived).c_str(), O_RDWR, {}, 0640, UINT64_MAX, nullptr,
                                 writer.cache.get(), nullptr, &none),
               -ESHUTDOWN);
+}
+
+// The room that an array claims to have may be that of entries.
+TEST(FileArchiving, DamagedSizesDeleteNothing) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    writer.add({"A=1"});
+    writer.add({"A=1"}); // makes an array, in front of most objects
+    for (int i = 2; i < 5000; i++)
+        writer.add({"N=" + std::to_string(i) + std::string(300, 'x')});
+    Object *o;
+    ASSERT_EQ(journal_file_find_data_object(writer.get(), "A=1", 3, &o, nullptr), 1);
+    ASSERT_EQ(journal_file_move_to_object(writer.get(), OBJECT_ENTRY_ARRAY, o->data.entry_array_offset, &o),
+              0);
+    o->object.size ^= 1 << 20;
+    ASSERT_EQ(journal_file_archive(writer.get(), nullptr), 0);
+    ASSERT_EQ(journal_file_set_offline(writer.get(), true), 0);
+    int n = 0;
+    for (uint64_t p = 0; journal_file_next_entry(writer.get(), p, DIRECTION_DOWN, nullptr, &p) > 0;)
+        n++;
+    EXPECT_EQ(n, 5000);
 }
 
 TEST(FileArchiving, ReplacesFilesThatNobodyClosed) {
