@@ -8,12 +8,12 @@
 #include "basic/system/kernel-names.h"
 #include "core/control-groups/socket-programs.h"
 #include "core/execution/execution-queries.h"
-#include "shared/security/power-restrictions.h"
-#include "shared/security/security-modules.h"
-#include "shared/security/selinux-labels.h"
-#include "shared/security/smack-labels.h"
-#include "shared/security/system-call-filters.h"
-#include "shared/security/system-call-groups.h"
+#include "shared/confinement/power-restrictions.h"
+#include "shared/confinement/system-call-filters.h"
+#include "shared/confinement/system-call-groups.h"
+#include "shared/labels/security-modules.h"
+#include "shared/labels/selinux-labels.h"
+#include "shared/labels/smack-labels.h"
 
 #include <limits.h>
 #include <linux/keyctl.h>

@@ -10,10 +10,10 @@
 #include "core/manager/security-setup.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/machine/api-filesystems.h"
 #include "shared/machine/host-name.h"
 #include "shared/machine/machine-identity.h"
 #include "shared/machine/system-clock.h"
+#include "shared/mounts/api-filesystems.h"
 #include "shared/net/local-addresses.h"
 
 #include <fcntl.h>

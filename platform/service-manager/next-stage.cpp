@@ -14,9 +14,9 @@
 #include "shared/containers/descriptor-set.h"
 #include "shared/machine/final-kill.h"
 #include "shared/machine/hardware-watchdog.h"
-#include "shared/machine/mounting.h"
-#include "shared/machine/reboot-parameter.h"
-#include "shared/machine/root-switching.h"
+#include "shared/mounts/mounting.h"
+#include "shared/mounts/root-switching.h"
+#include "shared/power/reboot-parameter.h"
 
 #include <linux/reboot.h>
 #include <sys/mount.h>

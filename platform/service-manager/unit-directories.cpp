@@ -8,7 +8,7 @@
 #include "basic/text/paths.h"
 #include "core/execution/execution-queries.h"
 #include "shared/files/tree-ownership.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <stdio.h>
 #include <sys/stat.h>

@@ -90,6 +90,7 @@ private:
     }
     bool in_root() const { return flags & CHASE_AT_RESOLVE_IN_ROOT; }
     bool at_last() const { return !*rest; }
+    int is_root(const Place &place) const;
 
     const int start_fd;
     const char *const asked;
@@ -97,6 +98,7 @@ private:
     OwnedString done, buffer;
     const char *rest = nullptr;
     Place here;
+    struct stat start_status;
     int links_left = LINKS_MAX;
     bool keep_slash = false, exists = false, stopped = false;
 };
@@ -107,7 +109,20 @@ int Walk::begin(bool at_host_root) {
     keep_slash = (flags & CHASE_TRAIL_SLASH) && (endswith(asked, "/") || endswith(asked, "/."));
     if (at_host_root)
         TRY(append("/"));
-    return here.open(start_fd, at_host_root ? "/" : ".", O_DIRECTORY);
+    TRY(here.open(start_fd, at_host_root ? "/" : ".", O_DIRECTORY));
+    start_status = here.status;
+    return 0;
+}
+
+// Whether a directory is the root of this lookup. The text alone can't tell: directories may be moved
+// meanwhile.
+int Walk::is_root(const Place &place) const {
+    if (!in_root() || !stat_inode_same(&place.status, &start_status))
+        return 0;
+    int mount, root_mount;
+    TRY(path_get_mnt_id_at(place.fd.get(), nullptr, &mount));
+    TRY(path_get_mnt_id_at(start_fd, nullptr, &root_mount));
+    return mount == root_mount;
 }
 
 int Walk::run() {
@@ -138,6 +153,10 @@ int Walk::go_up() {
     const Outcome unchanged = flags & CHASE_STEP ? STEP_DONE : ON;
     if (in_root() && empty_or_root(done.get()))
         return unchanged;
+    if (TRY(is_root(here))) {
+        done.reset();
+        return unchanged;
+    }
 
     Place parent;
     TRY(parent.open(here.fd.get(), "..", O_NOFOLLOW | O_DIRECTORY));
@@ -157,12 +176,16 @@ int Walk::go_up() {
         return STEP_DONE;
     TRY(check_owner(here, parent));
     if ((flags & CHASE_PARENT) && at_last()) {
-        // The result is the parent itself, and the caller wants what holds it.
+        // The result is the parent itself, and the caller wants what holds it. Nothing holds the root.
+        exists = true;
+        if (TRY(is_root(parent))) {
+            here = static_cast<Place &&>(parent);
+            return END;
+        }
         Place above;
         TRY(above.open(parent.fd.get(), "..", O_NOFOLLOW | O_DIRECTORY));
         TRY(check_owner(parent, above));
         here = static_cast<Place &&>(above);
-        exists = true;
         return END;
     }
     here = static_cast<Place &&>(parent);
@@ -307,7 +330,8 @@ int chaseat(int dir_fd, const char *path, ChaseFlags flags, char **ret_path, int
     if (!(flags & needs_walk) && (at_host_root || !path_is_absolute(path))) {
         OwnedFd fd(
             openat(dir_fd, path, O_PATH | O_CLOEXEC | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0)));
-        if (!fd)
+        // The walk takes a slash behind the name of a file, the kernel doesn't.
+        if (!fd && !(errno == ENOTDIR && ret_path))
             return -errno;
         if (!ret_path && ret_fd) {
             *ret_fd = fd.release();

@@ -11,8 +11,8 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-names.h"
 #include "shared/bus/polkit-checks.h"
-#include "shared/security/security-modules.h"
-#include "shared/security/selinux-labels.h"
+#include "shared/labels/security-modules.h"
+#include "shared/labels/selinux-labels.h"
 
 #include <initializer_list>
 #include <libaudit.h>

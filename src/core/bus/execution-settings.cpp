@@ -9,7 +9,7 @@
 #include "basic/users/user-identity.h"
 #include "core/bus/unit-settings.h"
 #include "core/execution/system-call-actions.h"
-#include "shared/security/secure-bits.h"
+#include "shared/confinement/secure-bits.h"
 
 #include <algorithm>
 #include <linux/ioprio.h>

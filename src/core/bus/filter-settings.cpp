@@ -5,8 +5,8 @@
 #include "basic/system/kernel-names.h"
 #include "core/bus/execution-settings.h"
 #include "core/control-groups/socket-programs.h"
-#include "shared/security/system-call-filters.h"
-#include "shared/security/system-call-names.h"
+#include "shared/confinement/system-call-filters.h"
+#include "shared/confinement/system-call-names.h"
 
 // Names that are allowed, or those that aren't.
 struct RuleNames {

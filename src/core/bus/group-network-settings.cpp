@@ -10,8 +10,8 @@
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/cgroup-dump.h"
 #include "core/control-groups/cgroup-realization.h"
+#include "shared/confinement/bpf-programs.h"
 #include "shared/net/address-prefixes.h"
-#include "shared/security/bpf-programs.h"
 
 #include <netinet/in.h>
 #include <span>

@@ -6,8 +6,8 @@
 #include "core/bus/property-helpers.h"
 #include "core/control-groups/cgroup-settings.h"
 #include "fundamental/result.h"
+#include "shared/confinement/bpf-programs.h"
 #include "shared/net/address-prefixes.h"
-#include "shared/security/bpf-programs.h"
 
 #include <span>
 

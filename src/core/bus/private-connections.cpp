@@ -13,7 +13,7 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/bus/bus-connecting.h"
 #include "shared/bus/bus-daemon.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <limits.h>
 #include <stdlib.h>

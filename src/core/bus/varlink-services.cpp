@@ -8,7 +8,7 @@
 #include "fundamental/result.h"
 #include "shared/json/json-build.h"
 #include "shared/json/json-edit.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 #include "shared/varlink/varlink-answer.h"
 #include "shared/varlink/varlink-call.h"
 #include "shared/varlink/varlink-catalog.h"

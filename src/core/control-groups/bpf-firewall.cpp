@@ -10,9 +10,9 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
+#include "shared/confinement/bpf-instructions.h"
+#include "shared/confinement/bpf-programs.h"
 #include "shared/net/address-prefixes.h"
-#include "shared/security/bpf-instructions.h"
-#include "shared/security/bpf-programs.h"
 
 #include <initializer_list>
 #include <linux/if_ether.h>

@@ -1,8 +1,8 @@
 #include "core/control-groups/bpf-resources.h"
 
 #include "core/control-groups/bpf-firewall.h"
+#include "shared/confinement/bpf-programs.h"
 #include "shared/containers/descriptor-set.h"
-#include "shared/security/bpf-programs.h"
 
 #include <initializer_list>
 

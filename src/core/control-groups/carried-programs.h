@@ -1,7 +1,7 @@
 #pragma once
 // Programs for the kernel that this library carries compiled: the optional library loads them, and links hold
 // them to control groups.
-#include "shared/security/bpf-programs.h"
+#include "shared/confinement/bpf-programs.h"
 
 #include <bpf/libbpf.h>
 #include <initializer_list>

@@ -11,9 +11,9 @@
 #include "core/units/dump-lines.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
+#include "shared/confinement/bpf-programs.h"
 #include "shared/net/address-names.h"
 #include "shared/net/address-prefixes.h"
-#include "shared/security/bpf-programs.h"
 
 #include <utility>
 

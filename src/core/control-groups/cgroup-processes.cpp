@@ -17,8 +17,8 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
+#include "shared/confinement/bpf-programs.h"
 #include "shared/machine/group-making.h"
-#include "shared/security/bpf-programs.h"
 
 #include <sys/inotify.h>
 

@@ -16,7 +16,7 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/net/firewall-context.h"
+#include "shared/packet-filter/firewall-context.h"
 
 #include <initializer_list>
 

@@ -11,7 +11,7 @@
 #include "fundamental/flags.h"
 #include "shared/containers/bit-sets.h"
 #include "shared/machine/group-making.h"
-#include "shared/net/firewall-sets.h"
+#include "shared/packet-filter/firewall-sets.h"
 
 #include <stdint.h>
 

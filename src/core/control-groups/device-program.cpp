@@ -11,7 +11,7 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/security/bpf-instructions.h"
+#include "shared/confinement/bpf-instructions.h"
 
 #include <fnmatch.h>
 #include <optional>

@@ -1,7 +1,7 @@
 #pragma once
 // Lets the processes of a unit open only certain devices.
 #include "core/control-groups/cgroup-settings.h"
-#include "shared/security/bpf-programs.h"
+#include "shared/confinement/bpf-programs.h"
 
 CV_API_BEGIN
 // Without rules to come there is no program, and the others accept that.

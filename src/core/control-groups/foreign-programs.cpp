@@ -7,7 +7,7 @@
 #include "core/manager/manager.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/security/bpf-programs.h"
+#include "shared/confinement/bpf-programs.h"
 
 #include <fcntl.h>
 #include <linux/magic.h>

@@ -19,8 +19,8 @@
 #include "fundamental/result.h"
 #include "shared/config/state-lines.h"
 #include "shared/containers/descriptor-set.h"
+#include "shared/labels/selinux-labels.h"
 #include "shared/machine/group-making.h"
-#include "shared/security/selinux-labels.h"
 
 #include <unistd.h>
 

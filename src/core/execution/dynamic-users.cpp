@@ -17,7 +17,7 @@
 #include "fundamental/result.h"
 #include "shared/config/state-lines.h"
 #include "shared/containers/descriptor-set.h"
-#include "shared/security/ipc-removal.h"
+#include "shared/users/ipc-removal.h"
 #include "shared/users/name-cache.h"
 
 #include <fcntl.h>

@@ -15,9 +15,9 @@
 #include "core/units/dump-lines.h"
 #include "fundamental/check.h"
 #include "shared/config/open-file-entries.h"
+#include "shared/confinement/secure-bits.h"
+#include "shared/confinement/system-call-names.h"
 #include "shared/images/partition-designators.h"
-#include "shared/security/secure-bits.h"
-#include "shared/security/system-call-names.h"
 
 #include <limits.h>
 #include <linux/ioprio.h>

@@ -19,8 +19,8 @@
 #include "core/manager/manager.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
+#include "shared/confinement/system-call-names.h"
 #include "shared/files/tree-removal.h"
-#include "shared/security/system-call-names.h"
 
 #include <algorithm>
 #include <limits.h>

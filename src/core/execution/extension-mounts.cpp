@@ -11,7 +11,7 @@
 #include "fundamental/result.h"
 #include "shared/images/dissected-images.h"
 #include "shared/images/extension-release.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <sys/mount.h>
 

@@ -13,9 +13,9 @@
 #include "core/execution/private-devices.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/machine/mount-attributes.h"
-#include "shared/machine/mounting.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/mounting.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

@@ -6,7 +6,7 @@
 #include "core/execution/protective-mounts.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/machine/mounting.h"
+#include "shared/mounts/mounting.h"
 
 #include <span>
 

@@ -11,10 +11,10 @@
 #include "fundamental/result.h"
 #include "shared/images/dissected-images.h"
 #include "shared/images/extension-release.h"
-#include "shared/machine/base-filesystem.h"
-#include "shared/machine/mounting.h"
-#include "shared/machine/root-switching.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/base-filesystem.h"
+#include "shared/mounts/mounting.h"
+#include "shared/mounts/root-switching.h"
 
 #include <algorithm>
 #include <linux/loop.h>

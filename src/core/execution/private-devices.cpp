@@ -9,11 +9,11 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/labels/selinux-labels.h"
 #include "shared/machine/device-folder.h"
-#include "shared/machine/mounting.h"
-#include "shared/machine/submounts.h"
-#include "shared/security/labelled-files.h"
-#include "shared/security/selinux-labels.h"
+#include "shared/mounts/mounting.h"
+#include "shared/mounts/submounts.h"
 
 #include <initializer_list>
 #include <sys/stat.h>

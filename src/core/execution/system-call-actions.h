@@ -2,7 +2,7 @@
 // What happens at a filtered system call, beside the filter's own action: an errno value, or the end of the
 // process.
 #include "basic/log/error-names.h"
-#include "shared/security/system-call-filters.h"
+#include "shared/confinement/system-call-filters.h"
 
 #include <stdio.h>
 

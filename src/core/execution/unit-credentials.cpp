@@ -24,12 +24,12 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "shared/files/tree-removal.h"
-#include "shared/machine/mount-attributes.h"
-#include "shared/machine/mounting.h"
-#include "shared/security/credential-names.h"
-#include "shared/security/encrypted-credentials.h"
-#include "shared/security/file-acls.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/file-acls.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/mounting.h"
+#include "shared/secrets/credential-names.h"
+#include "shared/secrets/encrypted-credentials.h"
 
 #include <algorithm>
 #include <fcntl.h>

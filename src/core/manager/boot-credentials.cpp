@@ -20,10 +20,10 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "shared/files/copying.h"
-#include "shared/machine/mount-attributes.h"
-#include "shared/machine/mounting.h"
-#include "shared/security/credential-names.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/mounting.h"
+#include "shared/secrets/credential-names.h"
 
 #include <initializer_list>
 #include <inttypes.h>

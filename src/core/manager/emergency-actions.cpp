@@ -6,7 +6,7 @@
 #include "core/manager/status-output.h"
 #include "core/units/unit-states.h"
 #include "fundamental/text-basics.h"
-#include "shared/machine/reboot-parameter.h"
+#include "shared/power/reboot-parameter.h"
 
 #include <linux/reboot.h>
 #include <sys/reboot.h>

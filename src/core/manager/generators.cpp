@@ -10,10 +10,10 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "shared/files/tree-removal.h"
+#include "shared/labels/labelled-files.h"
 #include "shared/machine/locale-settings.h"
-#include "shared/machine/mount-attributes.h"
+#include "shared/mounts/mount-attributes.h"
 #include "shared/process/directory-runs.h"
-#include "shared/security/labelled-files.h"
 
 #include <fcntl.h>
 #include <initializer_list>

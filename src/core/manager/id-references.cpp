@@ -3,7 +3,7 @@
 #include "basic/log/log.h"
 #include "basic/users/user-identity.h"
 #include "shared/config/state-lines.h"
-#include "shared/security/ipc-removal.h"
+#include "shared/users/ipc-removal.h"
 
 #include <stdint.h>
 

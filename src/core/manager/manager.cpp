@@ -24,9 +24,9 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-path/known-paths.h"
 #include "shared/boot-loader/boot-times.h"
-#include "shared/net/firewall-context.h"
-#include "shared/security/credential-names.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/packet-filter/firewall-context.h"
+#include "shared/secrets/credential-names.h"
 
 #include <fcntl.h>
 #include <initializer_list>

@@ -11,8 +11,8 @@
 #include "core/manager/process-units.h"
 #include "fundamental/result.h"
 #include "shared/containers/descriptor-set.h"
-#include "shared/security/labelled-files.h"
-#include "shared/security/selinux-labels.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/labels/selinux-labels.h"
 
 #include <string.h>
 #include <sys/epoll.h>

@@ -11,7 +11,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/time/time-values.h"
 #include "fundamental/result.h"
-#include "shared/security/selinux-labels.h"
+#include "shared/labels/selinux-labels.h"
 
 #include <selinux/selinux.h>
 #include <string.h>

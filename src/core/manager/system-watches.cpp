@@ -10,7 +10,7 @@
 #include "core/units/unit.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <dirent.h>
 #include <string.h>

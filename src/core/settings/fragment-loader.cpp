@@ -11,7 +11,7 @@
 #include "core/settings/settings-table.h"
 #include "core/units/unit-loading.h"
 #include "fundamental/result.h"
-#include "shared/security/security-modules.h"
+#include "shared/labels/security-modules.h"
 
 #include <fcntl.h>
 

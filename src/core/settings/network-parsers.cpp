@@ -6,7 +6,7 @@
 #include "core/execution/execution-records.h"
 #include "core/settings/parser-tools.h"
 #include "core/settings/setting-parsers.h"
-#include "shared/security/bpf-programs.h"
+#include "shared/confinement/bpf-programs.h"
 
 // ---- Devices ----
 

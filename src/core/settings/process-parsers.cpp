@@ -4,8 +4,8 @@
 #include "core/execution/execution-records.h"
 #include "core/settings/parser-tools.h"
 #include "core/settings/setting-parsers.h"
-#include "shared/machine/core-dumps.h"
-#include "shared/security/secure-bits.h"
+#include "shared/confinement/secure-bits.h"
+#include "shared/core-dumps/core-dumps.h"
 
 #include <algorithm>
 #include <linux/ioprio.h>

@@ -6,8 +6,8 @@
 #include "core/settings/parser-tools.h"
 #include "core/settings/setting-parsers.h"
 #include "fundamental/result.h"
-#include "shared/security/system-call-filters.h"
-#include "shared/security/system-call-names.h"
+#include "shared/confinement/system-call-filters.h"
+#include "shared/confinement/system-call-names.h"
 
 // ---- System calls ----
 

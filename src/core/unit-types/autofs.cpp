@@ -6,7 +6,7 @@
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <fcntl.h>
 #include <sys/ioctl.h>

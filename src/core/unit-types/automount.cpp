@@ -20,9 +20,9 @@
 #include "core/units/unit-starting.h"
 #include "fundamental/result.h"
 #include "shared/config/state-lines.h"
-#include "shared/machine/fstab-options.h"
-#include "shared/machine/mounting.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/fstab-options.h"
+#include "shared/mounts/mounting.h"
 
 #include <algorithm>
 #include <fcntl.h>

@@ -12,8 +12,8 @@
 #include "core/units/unit-starting.h"
 #include "fundamental/error-classes.h"
 #include "shared/config/state-lines.h"
-#include "shared/machine/fstab-options.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/fstab-options.h"
 
 static constexpr unsigned MAX_UNMOUNTS = 32; // file systems may be stacked on one mount point
 

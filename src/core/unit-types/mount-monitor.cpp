@@ -13,8 +13,8 @@
 #include "core/units/unit-execution.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"
-#include "shared/machine/api-filesystems.h"
-#include "shared/machine/mount-table.h"
+#include "shared/mounts/api-filesystems.h"
+#include "shared/mounts/mount-table.h"
 
 #include <initializer_list>
 #include <stdlib.h>

@@ -17,8 +17,8 @@
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-loading.h"
 #include "fundamental/result.h"
-#include "shared/machine/api-filesystems.h"
-#include "shared/machine/fstab-options.h"
+#include "shared/mounts/api-filesystems.h"
+#include "shared/mounts/fstab-options.h"
 
 #include <initializer_list>
 

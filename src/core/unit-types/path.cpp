@@ -17,7 +17,7 @@
 #include "core/units/unit-starting.h"
 #include "fundamental/result.h"
 #include "shared/config/state-lines.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <initializer_list>
 #include <limits.h>

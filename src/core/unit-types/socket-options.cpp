@@ -3,7 +3,7 @@
 #include "basic/net/socket-helpers.h"
 #include "core/unit-types/socket-steps.h"
 #include "fundamental/error-classes.h"
-#include "shared/security/smack-labels.h"
+#include "shared/labels/smack-labels.h"
 
 #include <fcntl.h>
 #include <linux/sctp.h>

@@ -21,9 +21,9 @@
 #include "core/unit-types/service.h"
 #include "core/unit-types/socket-steps.h"
 #include "shared/files/copying.h"
-#include "shared/security/labelled-files.h"
-#include "shared/security/labelled-sockets.h"
-#include "shared/security/selinux-labels.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/labels/labelled-sockets.h"
+#include "shared/labels/selinux-labels.h"
 
 #include <dirent.h>
 #include <fcntl.h>

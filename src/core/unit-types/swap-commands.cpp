@@ -8,7 +8,7 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
 #include "shared/config/state-lines.h"
-#include "shared/machine/fstab-options.h"
+#include "shared/mounts/fstab-options.h"
 
 static bool has_command(SwapState state) { return !IN_SET(state, SWAP_DEAD, SWAP_ACTIVE, SWAP_FAILED); }
 

@@ -7,7 +7,7 @@
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"
 #include "shared/install/unit-drop-ins.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -28,7 +28,7 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/files/tree-removal.h"
 #include "shared/machine/group-making.h"
-#include "shared/net/firewall-context.h"
+#include "shared/packet-filter/firewall-context.h"
 #include "shared/process/exit-codes.h"
 
 #include <fcntl.h>

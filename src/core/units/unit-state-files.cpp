@@ -16,7 +16,7 @@
 #include "core/units/unit-execution.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <iterator>
 #include <span>

@@ -17,8 +17,8 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/config/state-lines.h"
+#include "shared/confinement/bpf-programs.h"
 #include "shared/containers/descriptor-set.h"
-#include "shared/security/bpf-programs.h"
 
 #include <initializer_list>
 #include <string.h>

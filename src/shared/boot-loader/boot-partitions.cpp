@@ -21,7 +21,7 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/btrfs/btrfs-subvolumes.h"
 #include "shared/images/partition-probe.h"
-#include "shared/machine/mounting.h"
+#include "shared/mounts/mounting.h"
 
 #include <fcntl.h>
 #include <linux/magic.h>

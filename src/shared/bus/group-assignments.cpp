@@ -7,7 +7,7 @@
 #include "shared/bus/setting-encoders.h"
 #include "shared/config/setting-checks.h"
 #include "shared/net/address-prefixes.h"
-#include "shared/net/firewall-sets.h"
+#include "shared/packet-filter/firewall-sets.h"
 
 static int refuse_value(int error, const char *name, const char *value) {
     return log_error_errno(error, "Failed to parse %s value: %s", name, value);

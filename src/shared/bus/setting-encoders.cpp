@@ -9,11 +9,11 @@
 #include "basic/process/signal-names.h"
 #include "basic/text/text-edit.h"
 #include "basic/time/time-parse.h"
-#include "shared/machine/core-dumps.h"
+#include "shared/confinement/secure-bits.h"
+#include "shared/confinement/system-call-filters.h"
+#include "shared/core-dumps/core-dumps.h"
 #include "shared/machine/group-making.h"
 #include "shared/net/address-names.h"
-#include "shared/security/secure-bits.h"
-#include "shared/security/system-call-filters.h"
 
 int append_listed(std::span<const SettingNames> settings, cv_bus_message *m, const char *name,
                   const char *value) {

@@ -28,14 +28,14 @@
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "shared/boot-loader/boot-loader-variables.h"
 #include "shared/config/comparisons.h"
 #include "shared/containers/bit-sets.h"
 #include "shared/images/block-devices.h"
-#include "shared/boot-loader/boot-loader-variables.h"
-#include "shared/machine/power-supply.h"
-#include "shared/security/credential-names.h"
-#include "shared/security/security-modules.h"
-#include "shared/security/tpm2-support.h"
+#include "shared/labels/security-modules.h"
+#include "shared/power/power-supply.h"
+#include "shared/secrets/credential-names.h"
+#include "shared/tpm2/tpm2-support.h"
 
 #include <fnmatch.h>
 #include <initializer_list>

@@ -20,7 +20,7 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/config/setting-checks.h"
 #include "shared/config/setting-parsers.h"
-#include "shared/net/dns-names.h"
+#include "shared/dns/dns-names.h"
 
 #include <stdint.h>
 

@@ -11,7 +11,7 @@
 #include "fundamental/result.h"
 #include "shared/files/copying.h"
 #include "shared/files/tree-removal.h"
-#include "shared/security/selinux-labels.h"
+#include "shared/labels/selinux-labels.h"
 
 #include <linux/fs.h>
 #include <string.h>

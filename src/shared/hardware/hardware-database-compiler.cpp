@@ -12,7 +12,7 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-hwdb/hardware-database-file.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <endian.h>
 #include <fcntl.h>

@@ -12,9 +12,9 @@
 #include "fundamental/text-basics.h"
 #include "shared/images/dissected-images.h"
 #include "shared/images/extension-release.h"
-#include "shared/machine/fstab-options.h"
-#include "shared/machine/mounting.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/fstab-options.h"
+#include "shared/mounts/mounting.h"
 
 #include <fcntl.h>
 #include <linux/loop.h>

@@ -10,7 +10,7 @@
 #include "fundamental/text-basics.h"
 #include "shared/btrfs/btrfs-subvolumes.h"
 #include "shared/images/image-probing.h"
-#include "shared/security/password-questions.h"
+#include "shared/secrets/password-questions.h"
 
 #include <fcntl.h>
 #include <limits.h>

@@ -17,9 +17,9 @@
 #include "shared/images/dissected-images.h"
 #include "shared/images/extension-release.h"
 #include "shared/images/file-system-resizing.h"
-#include "shared/machine/mapped-mounts.h"
-#include "shared/machine/mount-attributes.h"
-#include "shared/machine/mounting.h"
+#include "shared/mounts/mapped-mounts.h"
+#include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/mounting.h"
 
 #include <fcntl.h>
 #include <initializer_list>

@@ -12,7 +12,7 @@
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
 #include "shared/btrfs/btrfs-quota-groups.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <linux/fs.h>
 #include <linux/magic.h>

@@ -17,8 +17,8 @@
 #include "basic/units/unit-names.h"
 #include "fundamental/result.h"
 #include "shared/install/unit-drop-ins.h"
-#include "shared/machine/fstab-options.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/fstab-options.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

@@ -9,7 +9,7 @@
 #include "basic/text/text-escape.h"
 #include "basic/units/unit-names.h"
 #include "fundamental/result.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 // Shortens "foo-bar-waldo" and "foo-bar-" to "foo-bar-" and "foo-"; false when nothing is left before the
 // last dash.

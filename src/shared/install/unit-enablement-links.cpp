@@ -8,7 +8,7 @@
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
 #include "fundamental/result.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <fcntl.h>
 #include <initializer_list>

@@ -9,7 +9,7 @@
 #include "libcorvane/cv-bus/cv-bus.h"
 #include "libcorvane/cv-journal/journal-reader.h"
 #include "shared/bus/bus-locators.h"
-#include "shared/security/file-acls.h"
+#include "shared/labels/file-acls.h"
 
 #include <fcntl.h>
 #include <unistd.h>

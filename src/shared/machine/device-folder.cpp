@@ -4,7 +4,7 @@
 #include "basic/text/paths.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/ownership.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

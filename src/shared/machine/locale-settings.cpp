@@ -8,7 +8,7 @@
 #include "basic/text/environment-block.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <stdlib.h>
 #include <unistd.h>

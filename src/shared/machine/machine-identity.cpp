@@ -15,7 +15,7 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/security/credential-names.h"
+#include "shared/secrets/credential-names.h"
 
 #include <initializer_list>
 #include <sys/mount.h>

@@ -7,7 +7,7 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
-#include "shared/security/labelled-sockets.h"
+#include "shared/labels/labelled-sockets.h"
 
 #include <limits.h>
 

@@ -10,7 +10,7 @@
 #include "basic/text/word-split.h"
 #include "fundamental/result.h"
 #include "shared/files/copying.h"
-#include "shared/security/labelled-files.h"
+#include "shared/labels/labelled-files.h"
 
 #include <initializer_list>
 #include <sys/stat.h>

@@ -8,8 +8,8 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/passwd-files.h"
 #include "fundamental/result.h"
-#include "shared/net/dns-names.h"
-#include "shared/security/token-uris.h"
+#include "shared/dns/dns-names.h"
+#include "shared/tokens/token-uris.h"
 #include "shared/users/account-record.h"
 
 #include <stddef.h>

@@ -12,7 +12,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-daemon/socket-activation.h"
 #include "shared/containers/descriptor-set.h"
-#include "shared/security/selinux-labels.h"
+#include "shared/labels/selinux-labels.h"
 #include "shared/varlink/varlink-catalog.h"
 #include "shared/varlink/varlink-internal.h"
 

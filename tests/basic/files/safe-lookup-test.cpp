@@ -240,6 +240,47 @@ TEST_F(SafeLookup, NoRaceLeadsOut) {
     EXPECT_GT(found, 0);
 }
 
+// What ends at the root has nothing above it, whoever asks for the parent.
+TEST_F(SafeLookup, NothingHoldsTheRoot) {
+    folder.link("r/link", "a/..");
+    struct stat expected, status;
+    ASSERT_EQ(stat(folder.path("r").c_str(), &expected), 0);
+    for (const char *path : {"/a/..", "/link", "/link/../..", "/.."}) {
+        const OwnedFd fd(chase_and_open(path, folder.path("r").c_str(), CHASE_PREFIX_ROOT,
+                                        O_DIRECTORY | O_CLOEXEC, nullptr));
+        ASSERT_TRUE(fd) << path;
+        ASSERT_EQ(fstat(fd.get(), &status), 0);
+        EXPECT_EQ(status.st_ino, expected.st_ino) << path;
+    }
+    const OwnedFd made(chase_and_open("/link/made", folder.path("r").c_str(), CHASE_PREFIX_ROOT,
+                                      O_CREAT | O_DIRECTORY | O_CLOEXEC, nullptr));
+    EXPECT_TRUE(made);
+    EXPECT_TRUE(folder.has("r/made"));
+}
+
+// While a directory moves up and down inside the root, ".." never counts more levels than there are.
+TEST_F(SafeLookup, MovedDirectoriesLeadNowhere) {
+    folder.folder("r/1/2/3/4");
+    folder.file("secret", "");
+    std::atomic<bool> stop = false;
+    std::thread mover([&] {
+        const std::string low = folder.path("r/1/2/3/4"), high = folder.path("r/4");
+        while (!stop) {
+            rename(low.c_str(), high.c_str());
+            rename(high.c_str(), low.c_str());
+        }
+    });
+    int led_out = 0;
+    for (int i = 0; i < 20000; i++) {
+        OwnedFd fd;
+        led_out +=
+            chaseat(root.get(), "1/2/3/4/../../secret", CHASE_AT_RESOLVE_IN_ROOT, nullptr, Out(fd)) >= 0;
+    }
+    stop = true;
+    mover.join();
+    EXPECT_EQ(led_out, 0);
+}
+
 TEST(MountPoints, EveryMethodAgrees) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/mnt"}}, [] {
         mkdir("/mnt/plain", 0755);

@@ -2,8 +2,8 @@
 
 #include "basic/io/descriptor.h"
 #include "libcorvane/cv-bus/bus-message.h"
-#include "shared/security/security-modules.h"
-#include "shared/security/selinux-labels.h"
+#include "shared/labels/security-modules.h"
+#include "shared/labels/selinux-labels.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/support/captured-output.h"
 

@@ -3,7 +3,7 @@
 #include "core/execution/execution-queries.h"
 #include "core/execution/unit-credentials.h"
 #include "core/unit-types/service.h"
-#include "shared/security/system-call-filters.h"
+#include "shared/confinement/system-call-filters.h"
 #include "tests/core/bus/bus-settings.h"
 
 #include <gmock/gmock.h>

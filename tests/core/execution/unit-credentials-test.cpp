@@ -3,7 +3,7 @@
 #include "basic/files/mount-ids.h"
 #include "basic/text/binary-text.h"
 #include "core/manager/manager.h"
-#include "shared/security/encrypted-credentials.h"
+#include "shared/secrets/encrypted-credentials.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"

@@ -1,6 +1,6 @@
 #include "core/manager/boot-credentials.h"
 
-#include "shared/security/encrypted-credentials.h"
+#include "shared/secrets/encrypted-credentials.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 

@@ -2,7 +2,7 @@
 #include "core/settings/setting-parsers.h"
 #include "core/unit-types/mount.h"
 #include "core/unit-types/service.h"
-#include "shared/security/system-call-filters.h"
+#include "shared/confinement/system-call-filters.h"
 #include "tests/core/settings/read-settings.h"
 
 #include <gmock/gmock.h>

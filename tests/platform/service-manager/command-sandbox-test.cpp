@@ -2,7 +2,7 @@
 #include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-bus/bus-error.h"
 #include "libcorvane/cv-bus/cv-bus.h"
-#include "shared/security/encrypted-credentials.h"
+#include "shared/secrets/encrypted-credentials.h"
 #include "tests/platform/service-manager/small-machine.h"
 #include "tests/support/disk-image.h"
 #include "tests/support/pseudo-terminal.h"

@@ -1,5 +1,5 @@
+#include "shared/core-dumps/core-dumps.h"
 #include "shared/machine/binary-formats.h"
-#include "shared/machine/core-dumps.h"
 
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"

@@ -1,0 +1,59 @@
+#include "basic/files/file-opening.h"
+#include "basic/files/label-hooks.h"
+#include "shared/labels/labelled-files.h"
+#include "tests/support/isolated-case.h"
+#include "tests/support/scratch-folder.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <string.h>
+#include <sys/stat.h>
+
+namespace {
+
+std::string calls; // what the hooks saw: the last name of each path
+int refusal;
+
+const char *last_name(const char *path) { return strrchr(path, '/') + 1; }
+
+int note_before(int, const char *path, mode_t mode) {
+    calls += std::string(S_ISDIR(mode) ? "d" : S_ISLNK(mode) ? "l" : "f") + " " + last_name(path) + " ";
+    return refusal;
+}
+int note_after(int, const char *) {
+    calls += "done ";
+    return 0;
+}
+
+TEST(LabelledFiles, HooksSurroundEachCreation) {
+    run_in_child([] {
+        const ScratchFolder folder;
+        static constexpr LabelOps hooks = {note_before, note_after};
+        ASSERT_GE(label_ops_set(&hooks), 0);
+        EXPECT_EQ(mkdir_p_label(folder.path("a/b").c_str(), 0755), 0);
+        calls.erase(0, calls.find("d a done")); // what exists above is tried as well
+        EXPECT_EQ(symlink_label("b", folder.path("a/link").c_str()), 0);
+        EXPECT_EQ(symlink_atomic_full_label("c", folder.path("a/link").c_str(), false), 0);
+        EXPECT_EQ(write_string_file_atomic_label_ts(folder.path("a/file").c_str(), "text", nullptr), 0);
+        EXPECT_EQ(calls, "d a done d b done l link done l link done f file done ");
+        EXPECT_EQ(text_of_file(folder.path("a/file")), "text\n");
+
+        calls.clear();
+        EXPECT_EQ(mkdirat_label(AT_FDCWD, folder.path("a").c_str(), 0755), -EEXIST);
+        EXPECT_EQ(calls, "d a done "); // the label must not stay for what comes next
+        for (const auto &[flags, expected] :
+             {std::pair{O_DIRECTORY, "d a done "}, std::pair{O_WRONLY, "f a done "}}) {
+            calls.clear();
+            EXPECT_EQ(
+                xopenat(AT_FDCWD, folder.path("a").c_str(), O_CREAT | O_EXCL | flags, XOPEN_LABEL, 0755),
+                -EEXIST);
+            EXPECT_EQ(calls, expected);
+        }
+        refusal = -EACCES;
+        EXPECT_EQ(mkdirat_parents_label(AT_FDCWD, folder.path("new/x").c_str(), 0755), -EACCES);
+        EXPECT_FALSE(folder.has("new"));
+    });
+}
+
+} // namespace
