@@ -3,6 +3,7 @@
 #include "basic/random/random-source.h"
 #include "basic/time/time-values.h"
 #include "core/unit-types/service-steps.h"
+#include "core/unit-types/state-tables.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-starting.h"
@@ -175,11 +176,10 @@ int service_start(Unit *u) {
     return 1;
 }
 
+static void enter_dead_for_good(Service *s, ServiceResult f) { service_enter_dead(s, f, false); }
+
 int service_can_start(Unit *u) {
-    const int r = unit_test_start_limit(u);
-    if (r < 0) {
-        service_enter_dead(as<Service>(u), SERVICE_FAILURE_START_LIMIT_HIT, false);
-        return r;
-    }
-    return 1;
+    Service *s = as<Service>(u);
+    return can_start(s, enter_dead_for_good, SERVICE_FAILURE_START_LIMIT_HIT,
+                     s->state == SERVICE_AUTO_RESTART_QUEUED);
 }

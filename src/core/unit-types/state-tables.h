@@ -56,10 +56,14 @@ bool finish_run(Type *object, Result result, const char *(*name)(Result)) {
     return object->result == success;
 }
 
-// 1: the unit may start. One that starts too often ends as failed.
+// 1: the unit may start. One that starts too often ends as failed. A start that waits until the unit has
+// stopped is tried on every change, and counts only from a state of rest.
 template <typename Type, typename Result>
-int can_start(Type *object, void (*enter_dead)(Type *, Result), Result start_limit_hit) {
-    const int r = unit_test_start_limit(&object->meta);
+int can_start(Type *object, void (*enter_dead)(Type *, Result), Result start_limit_hit,
+              bool restarts = false) {
+    Unit *u = &object->meta;
+    const bool rests = restarts || UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u));
+    const int r = rests ? unit_test_start_limit(u) : 0;
     if (r < 0)
         enter_dead(object, start_limit_hit);
     return r < 0 ? r : 1;

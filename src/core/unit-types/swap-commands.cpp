@@ -253,7 +253,10 @@ int swap_clean(Unit *u, unsigned mask) {
     return 0;
 }
 
-int swap_can_start(Unit *u) { return can_start(as<Swap>(u), swap_enter_dead, SWAP_FAILURE_START_LIMIT_HIT); }
+int swap_can_start(Unit *u) {
+    Swap *s = as<Swap>(u);
+    return other_job_runs(s) ? 1 : can_start(s, swap_enter_dead, SWAP_FAILURE_START_LIMIT_HIT);
+}
 
 void swap_reset_failed(Unit *u) {
     Swap *s = as<Swap>(u);

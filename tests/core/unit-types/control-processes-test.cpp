@@ -1,7 +1,9 @@
 // Units whose command is stopped while it runs.
 #include "core/unit-types/mount.h"
+#include "core/unit-types/service.h"
 #include "core/unit-types/socket.h"
 #include "core/unit-types/swap.h"
+#include "core/units/unit-states.h"
 #include "tests/core/support/test-manager.h"
 
 #include <signal.h>
@@ -55,4 +57,25 @@ TEST_F(ControlProcesses, WithoutOneTheUnitIsDead) {
     Socket *socket = busy<Socket>("a.socket", SOCKET_START_POST);
     (void) UNIT_VTABLE(&socket->meta)->stop(&socket->meta);
     EXPECT_EQ(socket->state, SOCKET_DEAD);
+}
+
+TEST_F(ControlProcesses, StartsThatWaitForTheirEndDoNotCount) {
+    const auto test = [](auto *o) {
+        Unit *u = &o->meta;
+        u->start_ratelimit = {.interval = USEC_PER_HOUR, .burst = 1};
+        const auto stopping = o->state;
+        for (int i = 0; i < 3; i++)
+            EXPECT_EQ(UNIT_VTABLE(u)->can_start(u), 1) << u->id;
+        EXPECT_EQ(o->state, stopping) << u->id;
+        o->state = {};
+        EXPECT_EQ(UNIT_VTABLE(u)->can_start(u), 1) << u->id;
+        EXPECT_LT(UNIT_VTABLE(u)->can_start(u), 0) << u->id;
+        EXPECT_EQ(unit_active_state(u), UNIT_FAILED) << u->id;
+    };
+    test(busy<Mount>("mnt.mount", MOUNT_UNMOUNTING));
+    test(busy<Swap>("dev-x.swap", SWAP_DEACTIVATING));
+    test(busy<Socket>("a.socket", SOCKET_STOP_PRE));
+    Service *service = as<Service>(load("a.service"));
+    service->state = SERVICE_STOP_SIGTERM;
+    test(service);
 }
