@@ -61,6 +61,8 @@ struct DissectedPartition {
     uint64_t size, offset; // bytes; UINT64_MAX: not known
     uint64_t gpt_flags;
     int fsmount_fd; // a mount that is nowhere yet
+    // What the policy insists on, one of which is enough; and what it got from being decrypted or verified.
+    PartitionPolicyFlags demanded, protection;
 };
 
 struct DissectedImage {

@@ -65,7 +65,7 @@ int open_mapped_node(const char *node) {
     return fd < 0 ? -errno : fd;
 }
 
-int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, DissectedPartition *p) {
+int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, DissectedPartition *p, int protection) {
     if (!greedy_append(d->partitions, d->n_partitions,
                        DecryptedPartition{
                            .device = mapped.device.get(), .name = mapped.name.get(), .relinquished = false}))
@@ -76,6 +76,7 @@ int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, Disse
     p->decrypted_node = mapped.node.release();
     safe_close(p->mount_node_fd);
     p->mount_node_fd = fd.release();
+    p->protection = static_cast<PartitionPolicyFlags>(p->protection | protection);
     return 0;
 }
 
@@ -124,7 +125,7 @@ static int decrypt_partition(DissectedPartition *p, const char *passphrase, Diss
     }
     r = open_mapped_node(mapped.node.get());
     if (r >= 0)
-        r = use_mapped_device(d, mapped, OwnedFd(r), p);
+        r = use_mapped_device(d, mapped, OwnedFd(r), p, PARTITION_POLICY_ENCRYPTED);
     else
         log_debug_errno(r, "Failed to open %s: %m", mapped.node.get());
     if (r < 0)

@@ -24,8 +24,8 @@ struct MappedDevice {
 };
 
 int open_mapped_node(const char *node);
-// Puts the device into the image, and its open node into the partition.
-int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, DissectedPartition *p);
+// Puts the device into the image, and its open node into the partition, which has that protection from now on.
+int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, DissectedPartition *p, int protection);
 
 // The first of these is the protected file system, the second its hash tree. 0: the settings aren't for it.
 int activate_verity(PartitionDesignator d, DissectedPartition *data, const DissectedPartition *tree,

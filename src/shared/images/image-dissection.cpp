@@ -174,9 +174,12 @@ int Dissection::record(PartitionDesignator d, int nr, const char *fstype, const 
         pinned.reset(TRY(open_partition(kernel_node.get(), nr > 0, m_->loop)));
     }
 
+    const PartitionPolicyFlags allowed = image_policy_get_exhaustively(policy_, d);
     DissectedPartition &p = partition(d);
     dissected_partition_done(&p);
     p = facts;
+    if (partition_verity_of(d) >= 0 && !(allowed & PARTITION_POLICY_UNPROTECTED))
+        p.demanded = static_cast<PartitionPolicyFlags>(allowed & _PARTITION_POLICY_PROTECTED_MASK);
     p.found = true;
     p.partno = nr;
     p.node = node.release();
@@ -393,6 +396,7 @@ int Dissection::use_generic_root() {
     facts.uuid = generic_.entry.uuid;
     facts.offset = generic_.entry.start;
     facts.size = generic_.entry.size;
+    facts.gpt_flags = generic_.entry.flags;
     return record(PARTITION_ROOT, generic_.nr, nullptr, facts, nullptr);
 }
 

@@ -200,6 +200,10 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
         return -EAFNOSUPPORT;
     if (streq(fstype, "crypto_LUKS"))
         return -EUNATCH;
+    if (p.demanded && !(p.demanded & p.protection))
+        return log_debug_errno(synthetic_errno(ERFKILL),
+                               "Partition %s isn't protected the way that the image policy demands, refusing.",
+                               partition_designator_to_string(d));
     if (TRY(dissect_fstype_ok(fstype)) == 0)
         return -EIDRM;
 
@@ -261,6 +265,7 @@ int ImageMount::mount(PartitionDesignator d, const char *directory) {
 int ImageMount::mount_empty_root() {
     OwnedString target, options;
     TRY(place(nullptr, target));
+    options = TRY_NEW(copy_text("mode=0755")); // otherwise everybody may write to it
     if (maps_users())
         TRY(uid_gid_options(options));
     return mount_nofollow_verbose(LOG_DEBUG, "rootfs", target.get(), "tmpfs", MS_NODEV, options.get());
@@ -365,6 +370,8 @@ int dissected_image_mount_and_warn(DissectedImage *m, const char *where, uid_t u
         return log_error_errno(r, "File system already mounted elsewhere.");
     case -EAFNOSUPPORT:
         return log_error_errno(r, "File system type not supported or not known.");
+    case -ERFKILL:
+        return log_error_errno(r, "Image is not protected the way that its policy demands.");
     case -EIDRM:
         return log_error_errno(r, "File system is too uncommon, refused.");
     default:

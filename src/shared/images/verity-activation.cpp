@@ -250,7 +250,9 @@ int activate_verity(PartitionDesignator d, DissectedPartition *data, const Disse
         TRY(device.prepare(data, tree));
         const int r = device.open(fd);
         if (r >= 0)
-            return use_mapped_device(ret, device.mapped, static_cast<OwnedFd &&>(fd), data);
+            return use_mapped_device(ret, device.mapped, static_cast<OwnedFd &&>(fd), data,
+                                     PARTITION_POLICY_VERITY |
+                                         (verity->root_hash_sig ? PARTITION_POLICY_SIGNED : 0));
         if (r != -EBUSY)
             return r;
         if (!shared)

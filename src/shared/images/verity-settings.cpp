@@ -200,8 +200,10 @@ int dissected_image_load_verity_sig_partition(DissectedImage *m, int fd, VerityS
     if ((verity->root_hash && verity->root_hash_sig) ||
         !verity_way_is_allowed("CORVANE_DISSECT_VERITY_EMBEDDED"))
         return 0;
-    const PartitionDesignator d =
-        partition_verity_sig_of(verity->designator < 0 ? PARTITION_ROOT : verity->designator);
+    PartitionDesignator data = verity->designator;
+    if (data < 0)
+        data = m->partitions[PARTITION_ROOT_VERITY_SIG].found ? PARTITION_ROOT : PARTITION_USR;
+    const PartitionDesignator d = partition_verity_sig_of(data);
     check(d >= 0);
     if (!m->partitions[d].found)
         return 0;
@@ -210,6 +212,8 @@ int dissected_image_load_verity_sig_partition(DissectedImage *m, int fd, VerityS
     Bytes hash, signature;
     TRY(read_signature_partition(m->partitions[d], fd, object));
     TRY(decode_field(object.get(), "rootHash", "root hash", unhexmem, &hash));
+    if (hash.size < ROOT_HASH_MIN)
+        return log_debug_errno(synthetic_errno(EINVAL), "Root hash in signature JSON data is too short.");
     if (verity->root_hash &&
         (hash.size != verity->root_hash_size || memcmp(hash.data.get(), verity->root_hash, hash.size) != 0)) {
         const OwnedString found(hexmem(hash.data.get(), hash.size)),
@@ -219,7 +223,10 @@ int dissected_image_load_verity_sig_partition(DissectedImage *m, int fd, VerityS
                                or_none(found.get()), or_none(configured.get()));
     }
     TRY(decode_field(object.get(), "signature", "signature", unbase64mem, &signature));
+    if (signature.size == 0)
+        return log_debug_errno(synthetic_errno(EINVAL), "Signature in signature JSON data is empty.");
 
+    verity->designator = data;
     free(verity->root_hash);
     free(verity->root_hash_sig);
     verity->root_hash = static_cast<uint8_t *>(hash.data.release());

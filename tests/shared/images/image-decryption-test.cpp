@@ -98,6 +98,7 @@ TEST(ImageDecryption, SharesVerifiedDevices) {
         OwnedDissectedImage first = found_image(disk, "ext4"), second = found_image(disk, "ext4"),
                             third = found_image(disk, "ext4");
         ASSERT_EQ(dissected_image_decrypt(first.get(), nullptr, &verity, {}), 1);
+        EXPECT_EQ(first->partitions[PARTITION_ROOT].protection, PARTITION_POLICY_VERITY);
         EXPECT_EQ(volumes.calls(), std::string("load VERITY;verify ") + SHARED + ";");
         ASSERT_EQ(dissected_image_decrypt(second.get(), nullptr, &verity, {}), 1);
         EXPECT_EQ(volumes.calls(), "load VERITY;");

@@ -68,13 +68,16 @@ TEST(ImageDissection, FindsWhatPartitionsAreFor) {
 }
 
 TEST(ImageDissection, TakesTheOnlyOrdinaryPartitionForTheRoot) {
-    const DiskImage one({{.type = GENERIC}}), two({{.type = GENERIC}, {.type = GENERIC}});
+    const DiskPartition read_only = {.type = GENERIC, .attributes = "GUID:60"};
+    const DiskImage one({read_only}), two({{.type = GENERIC}, {.type = GENERIC}});
     if (!one || !two)
         GTEST_SKIP() << one.problem() + two.problem();
     const Dissected found(one.path(), DISSECT_IMAGE_GENERIC_ROOT | DISSECT_IMAGE_REQUIRE_ROOT);
     ASSERT_EQ(found.result, 0);
     EXPECT_EQ(text(found[PARTITION_ROOT].fstype), "ext4");
     EXPECT_EQ(found[PARTITION_ROOT].offset, MEGABYTE);
+    EXPECT_EQ(Dissected(one.path(), DISSECT_IMAGE_GENERIC_ROOT, nullptr, "root=unprotected+read-only-off").result,
+              -ERFKILL);
     EXPECT_EQ(Dissected(two.path(), DISSECT_IMAGE_GENERIC_ROOT).result, -ENOTUNIQ);
     EXPECT_EQ(Dissected(one.path(), DISSECT_IMAGE_REQUIRE_ROOT).result, -ENXIO);
     EXPECT_EQ(Dissected(one.path(), {}).result, -ENOMSG);

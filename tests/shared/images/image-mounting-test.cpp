@@ -25,11 +25,14 @@ struct Attached {
     OwnedLoopDevice loop;
     OwnedDissectedImage image;
 
-    explicit Attached(const std::string &path, DissectImageFlags flags = {}) {
+    explicit Attached(const std::string &path, DissectImageFlags flags = {}, const char *policy_text = "*") {
+        const OwnedVeritySettings verity;
+        OwnedImagePolicy policy;
+        EXPECT_EQ(image_policy_from_string(policy_text, Out(policy)), 0);
         EXPECT_GE(loop_device_make_by_path_at(AT_FDCWD, path.c_str(), -1, UINT32_MAX, LO_FLAGS_PARTSCAN,
                                               LOCK_SH, Out(loop)),
                   0);
-        EXPECT_EQ(dissect_loop_device(loop.get(), nullptr, nullptr, nullptr,
+        EXPECT_EQ(dissect_loop_device(loop.get(), &verity, nullptr, policy.get(),
                                       DISSECT_IMAGE_ADD_PARTITION_DEVICES |
                                           DISSECT_IMAGE_PIN_PARTITION_DEVICES | flags,
                                       Out(image)),
@@ -115,6 +118,9 @@ TEST(ImageMounting, RefusesWhatDoesntFit) {
         EXPECT_EQ(usr.mount("", DISSECT_IMAGE_USR_NO_ROOT | DISSECT_IMAGE_VALIDATE_OS), -EOPNOTSUPP);
         EXPECT_EQ(usr.mount(where, DISSECT_IMAGE_USR_NO_ROOT | DISSECT_IMAGE_VALIDATE_OS), 0);
         EXPECT_EQ(text_of_file(where + "/usr/lib/os-release"), RELEASE);
+        struct stat empty_root;
+        ASSERT_EQ(stat(where.c_str(), &empty_root), 0);
+        EXPECT_EQ(empty_root.st_mode & 07777, 0755u);
         umount2(where.c_str(), MNT_DETACH);
 
         EXPECT_EQ(root.mount(where, DISSECT_IMAGE_VALIDATE_OS), -ENOMEDIUM);
@@ -126,6 +132,21 @@ TEST(ImageMounting, RefusesWhatDoesntFit) {
         root.image->partitions[PARTITION_ROOT].fstype = strdup("crypto_LUKS");
         EXPECT_EQ(root.mount(where), -EUNATCH);
         EXPECT_EQ(dissected_image_acquire_metadata(root.image.get(), {}), -EUNATCH);
+    });
+}
+
+// They were let in for the hashes that should protect them.
+TEST(ImageMounting, HoldsPartitionsToThePolicy) {
+    if (!may_attach())
+        GTEST_SKIP() << "no right to loop devices";
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
+        const ScratchFolder scratch;
+        const std::string where = scratch.folder("mounted");
+        const DiskImage disk({{.type = "root"}, {.type = "root-verity", .file_system = "", .megabytes = 1}});
+        ASSERT_TRUE(disk) << disk.problem();
+        EXPECT_EQ(Attached(disk.path(), {}, "root=verity").mount(where), -ERFKILL);
+        EXPECT_EQ(Attached(disk.path(), {}, "root=verity+unprotected").mount(where), 0);
+        umount2(where.c_str(), MNT_DETACH);
     });
 }
 

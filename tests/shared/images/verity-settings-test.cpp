@@ -56,13 +56,14 @@ TEST(VeritySettings, ComeFromFilesNextToAnImage) {
 
 TEST(VeritySettings, ComeFromThePartitionForThem) {
     const std::string json = std::string("{\"rootHash\":\"") + HASH + "\",\"signature\":\"c2lnbmVk\"}";
-    const auto load = [&](const std::string &content, VeritySettings *verity, uint64_t size = 4096) {
+    const auto load = [&](const std::string &content, VeritySettings *verity, uint64_t size = 4096,
+                          PartitionDesignator place = PARTITION_ROOT_VERITY_SIG) {
         const ScratchFolder scratch;
         const std::string path = scratch.file("disk", std::string(512, 'x') + content);
         EXPECT_EQ(truncate(path.c_str(), 512 + 4096), 0);
         OwnedDissectedImage image;
         EXPECT_EQ(dissected_image_new(nullptr, Out(image)), 0);
-        DissectedPartition &p = image->partitions[PARTITION_ROOT_VERITY_SIG];
+        DissectedPartition &p = image->partitions[place];
         p.found = true;
         p.offset = 512;
         p.size = size;
@@ -73,6 +74,10 @@ TEST(VeritySettings, ComeFromThePartitionForThem) {
     ASSERT_EQ(load(json, &found), 1);
     EXPECT_EQ(found.root_hash_size, 16u);
     EXPECT_EQ(bytes(found.root_hash_sig, found.root_hash_sig_size), "signed");
+    EXPECT_EQ(found.designator, PARTITION_ROOT);
+    OwnedVeritySettings usr;
+    EXPECT_EQ(load(json, &usr, 4096, PARTITION_USR_VERITY_SIG), 1);
+    EXPECT_EQ(usr.designator, PARTITION_USR);
 
     const struct {
         std::string content;
@@ -84,6 +89,8 @@ TEST(VeritySettings, ComeFromThePartitionForThem) {
         {json, -EIO, 8192},
         {"{\"rootHash\":\"00\"}", -EINVAL},
         {"{\"rootHash\":1,\"signature\":\"\"}", -EINVAL},
+        {"{\"rootHash\":\"\",\"signature\":\"c2lnbmVk\"}", -EINVAL},
+        {std::string("{\"rootHash\":\"") + HASH + "\",\"signature\":\"\"}", -EINVAL},
         {"nothing", -EINVAL},
     };
     for (const auto &c : cases) {
