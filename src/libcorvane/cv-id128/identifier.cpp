@@ -3,7 +3,7 @@
 #include "basic/files/file-opening.h"
 #include "basic/files/mount-ids.h"
 #include "basic/files/proc-descriptor.h"
-#include "basic/files/safe-lookup.h"
+#include "basic/files/regular-files.h"
 #include "basic/files/syncing.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
@@ -207,18 +207,14 @@ static int read_machine_file(int fd, cv_id128_t *ret) {
 int id128_get_machine(const char *root, cv_id128_t *ret) {
     if (empty_or_root(root))
         return cv_id128_get_machine(ret);
-    return read_machine_file(
-        chase_and_open("/etc/machine-id", root, CHASE_PREFIX_ROOT, O_RDONLY | O_CLOEXEC | O_NOCTTY, nullptr),
-        ret);
+    return read_machine_file(open_regular("/etc/machine-id", root, CHASE_PREFIX_ROOT, nullptr), ret);
 }
 
 int id128_get_machine_at(int root_fd, cv_id128_t *ret) {
     check(root_fd >= 0 || root_fd == AT_FDCWD);
     if (root_fd == AT_FDCWD || TRY(path_is_root_at(root_fd, nullptr)) > 0)
         return cv_id128_get_machine(ret);
-    return read_machine_file(chase_and_openat(root_fd, "/etc/machine-id", CHASE_AT_RESOLVE_IN_ROOT,
-                                              O_RDONLY | O_CLOEXEC | O_NOCTTY, nullptr),
-                             ret);
+    return read_machine_file(open_regular_at(root_fd, "/etc/machine-id", CHASE_AT_RESOLVE_IN_ROOT, nullptr), ret);
 }
 
 int id128_get_product(cv_id128_t *ret) {

@@ -4,6 +4,7 @@
 #include "basic/files/directory-entries.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/link-targets.h"
+#include "basic/files/regular-files.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -29,8 +30,7 @@ static constexpr unsigned MAX_STACKED_DEVICES = 10;
 int get_block_device_fd(int fd, dev_t *ret) {
     check(fd >= 0 && ret);
     struct stat status;
-    if (fstat(fd, &status) < 0)
-        return -errno;
+    TRY(fd_stat_cached(fd, &status));
     if (major(status.st_dev) != 0) {
         *ret = status.st_dev;
         return 1;
@@ -43,11 +43,15 @@ int get_block_device_fd(int fd, dev_t *ret) {
     return 0;
 }
 
-// The path itself, whatever it is; not what a link leads to.
+// Whatever lies there, a FIFO or a device too, is only looked at. Links are refused.
 static int open_place(const char *path) {
     check(path);
-    const int fd = open(path, O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
-    return fd < 0 ? -errno : fd;
+    OwnedFd fd(open(path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status;
+    if (!fd)
+        return -errno;
+    TRY(fd_stat_cached(fd.get(), &status));
+    return S_ISLNK(status.st_mode) ? -ELOOP : fd.release();
 }
 
 int get_block_device(const char *path, dev_t *ret) {
@@ -144,8 +148,7 @@ int block_get_whole_disk(dev_t d, dev_t *ret) {
 
 static int fd_get_devnum(int fd, bool backing, dev_t *ret) {
     struct stat status;
-    if (fstat(fd, &status) < 0)
-        return -errno;
+    TRY(fd_stat_cached(fd, &status));
     if (S_ISBLK(status.st_mode)) {
         *ret = status.st_rdev;
         return 0;
@@ -284,7 +287,9 @@ static int device_is_encrypted(const char *directory, unsigned depth_left) {
     const int r = read_one_line_file(TRY_NEW(path_join(directory, "dm/uuid")).get(), Out(kind));
     if (r < 0 && r != -ENOENT)
         return r;
-    if (kind && startswith(kind.get(), "CRYPT-"))
+    // Devices that only check their data come from the same library.
+    if (kind && startswith(kind.get(), "CRYPT-") && !startswith(kind.get(), "CRYPT-VERITY-") &&
+        !startswith(kind.get(), "CRYPT-INTEGRITY-"))
         return 1;
 
     const OwnedString below = TRY_NEW(path_join(directory, "slaves"));

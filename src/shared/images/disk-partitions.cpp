@@ -12,6 +12,7 @@
 #include "shared/images/block-devices.h"
 
 #include <fcntl.h>
+#include <initializer_list>
 #include <linux/blkpg.h>
 #include <linux/fs.h>
 #include <string.h>
@@ -59,10 +60,12 @@ int blockdev_partscan_enabled(int fd) {
         return safe_atou_full(text.get(), base, ret);
     };
     unsigned value;
-    const int r = read_attribute("partscan", 10, &value);
-    if (r != -ENOENT)
-        return r < 0 ? r : value > 0;
-    // Kernels without that attribute have a word of flags instead, whose numbers changed over time.
+    for (const char *name : {"partscan", "loop/partscan"}) { // older kernels have only the second
+        const int r = read_attribute(name, 10, &value);
+        if (r != -ENOENT)
+            return r < 0 ? r : value > 0;
+    }
+    // For other devices these have a word of flags instead, whose numbers changed over time.
     constexpr unsigned NO_PARTSCAN = 0x200;
     const int known = read_attribute("capability", 16, &value);
     return known == -ENOENT ? 0 : known < 0 ? known : !(value & NO_PARTSCAN);

@@ -2,8 +2,8 @@
 // and hands the files over as they are: whatever they hold is read here.
 #include "basic/files/environment-files.h"
 #include "basic/files/line-reading.h"
+#include "basic/files/regular-files.h"
 #include "basic/files/release-files.h"
-#include "basic/files/safe-lookup.h"
 #include "basic/files/temporary-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
@@ -79,16 +79,15 @@ struct SystemFacts {
 // ---- In the child ----
 
 static int open_source(Item item, const char *root, const char *image_name) {
-    constexpr int flags = O_RDONLY | O_CLOEXEC | O_NOCTTY;
     if (item == SYSEXT_RELEASE || item == CONFEXT_RELEASE) {
-        int fd = -EBADF;
+        OwnedFd found;
         const ImageClass kind = item == SYSEXT_RELEASE ? IMAGE_SYSEXT : IMAGE_CONFEXT;
-        TRY(image_name ? open_extension_release(root, kind, image_name, false, nullptr, &fd) : -ENOENT);
-        return fd;
+        TRY(image_name ? open_extension_release(root, kind, image_name, false, nullptr, Out(found)) : -ENOENT);
+        return reopen_regular(found.get());
     }
     int r = -ENOENT;
     for (const char *path : SOURCES[item])
-        if (path && (r = chase_and_open(path, root, CHASE_PREFIX_ROOT, flags, nullptr)) >= 0)
+        if (path && (r = open_regular(path, root, CHASE_PREFIX_ROOT, nullptr)) >= 0)
             break;
     return r;
 }
@@ -138,10 +137,10 @@ static int run_child(DissectedImage *m, const char *root, DissectImageFlags extr
 
 static void read_machine_id(FILE *f, cv_id128_t *ret) {
     OwnedString line;
-    const int length = read_line(f, MACHINE_ID_LINE_MAX, Out(line)); // counts the end of the line
+    const int length = read_line(f, MACHINE_ID_LINE_MAX, Out(line));
     if (length < 0)
         log_debug_errno(length, "Failed to read /etc/machine-id of image: %m");
-    else if (length == CV_ID128_STRING_MAX) {
+    else if (strlen(line.get()) == CV_ID128_STRING_MAX - 1) {
         if (cv_id128_from_string(line.get(), ret) < 0)
             log_debug("Image contains invalid /etc/machine-id: %s", line.get());
     } else if (length == 0)

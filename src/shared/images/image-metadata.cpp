@@ -1,7 +1,8 @@
 #include "shared/images/image-metadata.h"
 
 #include "basic/files/environment-files.h"
-#include "basic/files/safe-lookup.h"
+#include "basic/files/regular-files.h"
+#include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/string-vector.h"
 #include "fundamental/check.h"
@@ -30,13 +31,13 @@ template <typename Found> static void take_metadata(Image *i, Found *found) {
 // ---- Trees of files: whatever is missing stays empty ----
 
 static void read_file(const Image *i, const char *path, auto read, const char *problem) {
-    OwnedString found;
-    int r = chase(path, i->path, CHASE_PREFIX_ROOT | CHASE_TRAIL_SLASH, Out(found), nullptr);
+    OwnedStream f;
+    int r = fopen_regular(path, i->path, CHASE_PREFIX_ROOT, nullptr, Out(f));
     if (r == -ENOENT)
         return;
     if (r < 0)
         log_debug_errno(r, "Failed to chase %s in image %s: %m", path, i->name);
-    else if ((r = read(found.get())) < 0)
+    else if ((r = read(f.get())) < 0)
         log_debug_errno(r, "Failed to %s of %s: %m", problem, i->name);
 }
 
@@ -55,14 +56,14 @@ static int read_tree(Image *i) {
     const OwnedImage found(TRY_NEW(allocate_zeroed<Image>()));
     found->n_ref = 1;
     read_file(
-        i, "/etc/hostname", [&](const char *path) { return read_etc_hostname(path, &found->hostname); },
+        i, "/etc/hostname", [&](FILE *f) { return read_etc_hostname_stream(f, &found->hostname); },
         "read /etc/hostname of image");
     const int r = id128_get_machine(i->path, &found->machine_id);
     if (r < 0)
         log_debug_errno(r, "Failed to read machine ID in image %s, ignoring: %m", i->name);
     read_file(
         i, "/etc/machine-info",
-        [&](const char *path) { return load_env_file_pairs(nullptr, path, &found->machine_info); },
+        [&](FILE *f) { return load_env_file_pairs(f, "machine-info", &found->machine_info); },
         "parse machine-info data");
     read_release(i, _IMAGE_CLASS_INVALID, "os-release", &found->os_release);
     read_release(i, IMAGE_SYSEXT, "sysext-release", &found->sysext_release);

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <sys/stat.h>
 #include <sys/sysmacros.h>
 
 namespace {
@@ -29,8 +30,12 @@ TEST(BlockDevices, EncryptedOnlyWhenEverythingBelowIs) {
         EXPECT_EQ(path_is_encrypted("/"), 1);
         describe("/slaves/sdb", "LVM-other");
         EXPECT_EQ(path_is_encrypted("/"), 0);
+        describe("", "CRYPT-VERITY-root"); // checks what it reads, no more
+        EXPECT_EQ(path_is_encrypted("/"), 0);
         describe("", "CRYPT-LUKS2");
         EXPECT_EQ(path_is_encrypted("/"), 1);
+        ASSERT_EQ(mkfifo("/sys/dev/fifo", 0600), 0);
+        EXPECT_EQ(path_is_encrypted("/sys/dev/fifo"), 0);
         EXPECT_EQ(path_is_encrypted("/proc"), 0);
         EXPECT_EQ(path_is_encrypted("/nowhere"), -ENOENT);
     });

@@ -7,6 +7,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -21,7 +22,7 @@ std::string text_of(char **pairs) { return pairs ? strv_join(pairs, " ").get() :
 
 void put_system(const ScratchFolder &scratch) {
     scratch.file("system/etc/hostname", "# a comment\nbox\n");
-    scratch.file("system/etc/machine-id", "0123456789abcdef0123456789abcdef\n");
+    scratch.file("system/etc/machine-id", "0123456789abcdef0123456789abcdef"); // no end of the line
     scratch.file("system/etc/machine-info", "PRETTY_HOSTNAME=\"The Box\"\n");
     scratch.file("system/usr/lib/os-release", "ID=small\nVERSION_ID=7\n");
     scratch.link("system/etc/os-release", "/usr/lib/os-release"); // below the image, not on the host
@@ -73,5 +74,29 @@ TEST(ImageMetadata, ComesFromDiskImages) {
         const OwnedImage image = image_at(path);
         ASSERT_EQ(image_read_metadata(image.get(), nullptr), 0);
         expect_system(image.get());
+    });
+}
+
+// Whoever made the image could hold the reader for ever.
+TEST(ImageMetadata, DoesntWaitForFifos) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
+        const ScratchFolder scratch;
+        put_system(scratch);
+        for (const char *name : {"hostname", "machine-id", "machine-info"}) {
+            const std::string path = scratch.path(std::string("system/etc/") + name);
+            unlink(path.c_str());
+            ASSERT_EQ(mkfifo(path.c_str(), 0644), 0);
+        }
+        const std::string disk = scratch.file("disk.raw");
+        ASSERT_EQ(truncate(disk.c_str(), 16 << 20), 0);
+        if (make_filesystem(disk.c_str(), "ext4", "", scratch.path("system").c_str(), {}, false, true, 0,
+                            nullptr) < 0)
+            GTEST_SKIP() << "mkfs.ext4 is missing";
+        for (const std::string &path : {scratch.path("system"), disk}) {
+            const OwnedImage image = image_at(path);
+            ASSERT_EQ(image_read_metadata(image.get(), nullptr), 0) << path;
+            EXPECT_FALSE(image->hostname || image->machine_info) << path;
+            EXPECT_EQ(text_of(image->os_release), "ID small VERSION_ID 7") << path;
+        }
     });
 }
