@@ -1,12 +1,15 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/process/signal-names.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "shared/files/copying.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <limits.h>
 #include <linux/falloc.h>
 #include <linux/fs.h>
@@ -60,10 +63,11 @@ struct ByteCopy {
     void **ret_remains;
     size_t *ret_remains_size;
 
-    size_t request = SSIZE_MAX; // how much to ask for at once
+    size_t request = 0; // how much to ask for at once
     Method best = BY_RANGE;
     bool copied = false;
 
+    void start();
     bool is_limited() const { return left != UINT64_MAX; }
     int clone(bool &ret_done);
     int skip_hole(size_t &amount);
@@ -72,6 +76,14 @@ struct ByteCopy {
     ssize_t read_and_write(size_t amount);
     void account(uint64_t n);
 };
+
+// All requests together must fit a file's largest size.
+void ByteCopy::start() {
+    request = SSIZE_MAX;
+    for (const int fd : {from, to})
+        if (const off_t position = lseek(fd, 0, SEEK_CUR); position > 0) // which pipes don't have
+            request = std::min(request, static_cast<size_t>(SSIZE_MAX - position));
+}
 
 int ByteCopy::clone(bool &ret_done) {
     off_t in, out, end;
@@ -90,16 +102,25 @@ int ByteCopy::clone(bool &ret_done) {
     return end < in ? -ESPIPE : seek(to, out + end - in, SEEK_SET);
 }
 
+int write_zeros(int fd, off_t length) {
+    static constexpr char zeros[COPY_BUFFER_SIZE] = {};
+    for (size_t n; length > 0; length -= static_cast<off_t>(n))
+        TRY(loop_write(fd, zeros, n = std::min(static_cast<size_t>(length), sizeof zeros)));
+    return 0;
+}
+
 int punch(int fd, off_t length) {
     off_t position, size;
     TRY(seek(fd, 0, SEEK_CUR, &position));
     TRY(seek(fd, 0, SEEK_END, &size));
-    const off_t end = position + length;
-    if (position < size &&
-        fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, position,
-                  (end < size ? end : size) - position) < 0 &&
-        !ERRNO_IS_NOT_SUPPORTED(errno))
-        return -errno;
+    const off_t end = position + length, filled = std::min(end, size) - position;
+    if (filled > 0 &&
+        fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, position, filled) < 0) {
+        if (!ERRNO_IS_NOT_SUPPORTED(errno))
+            return -errno;
+        TRY(seek(fd, position, SEEK_SET));
+        TRY(write_zeros(fd, filled));
+    }
     if (end > size && ftruncate(fd, end) < 0)
         return -errno;
     return seek(fd, end, SEEK_SET);
@@ -144,7 +165,7 @@ int pipe_kind(int fd) {
     return open_flags < 0 ? -errno : open_flags & O_NONBLOCK ? 2 : 1;
 }
 
-bool try_next(int error) { return error == EINVAL || error == ENOSYS; }
+bool try_next(int error) { return error == EINVAL || error == ENOSYS || error == EOPNOTSUPP; }
 
 // -EAGAIN: the call doesn't fit these descriptors.
 ssize_t ByteCopy::try_splice(size_t amount) {
@@ -220,8 +241,11 @@ ssize_t ByteCopy::transfer(size_t amount) {
             best = method;
             return n;
         }
-        // Files that the kernel makes up as they are read look empty to its calls.
-        return copied ? 0 : read_and_write(amount);
+        if (copied)
+            return 0;
+        // Files that the kernel makes up as they are read look empty to its calls, each time.
+        best = BY_READING;
+        return read_and_write(amount);
     }
 }
 
@@ -231,7 +255,6 @@ void ByteCopy::account(uint64_t n) {
         check(left >= n);
         left -= n;
     }
-    // The sum of all requests must fit a file's largest size.
     request = request - n > COPY_BUFFER_SIZE ? request - n : COPY_BUFFER_SIZE;
 }
 
@@ -249,6 +272,7 @@ int run(ByteCopy &copy, copy_progress_bytes_t progress, void *userdata) {
     bool done = false;
     if (copy.flags & COPY_REFLINK && copy.left > 0)
         TRY(copy.clone(done));
+    copy.start();
     while (!done && copy.left > 0) {
         TRY(stop_for_signal(copy.flags));
         size_t amount = copy.request < copy.left ? copy.request : copy.left;
