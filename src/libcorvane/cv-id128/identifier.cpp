@@ -214,7 +214,8 @@ int id128_get_machine_at(int root_fd, cv_id128_t *ret) {
     check(root_fd >= 0 || root_fd == AT_FDCWD);
     if (root_fd == AT_FDCWD || TRY(path_is_root_at(root_fd, nullptr)) > 0)
         return cv_id128_get_machine(ret);
-    return read_machine_file(open_regular_at(root_fd, "/etc/machine-id", CHASE_AT_RESOLVE_IN_ROOT, nullptr), ret);
+    return read_machine_file(open_regular_at(root_fd, "/etc/machine-id", CHASE_AT_RESOLVE_IN_ROOT, nullptr),
+                             ret);
 }
 
 int id128_get_product(cv_id128_t *ret) {

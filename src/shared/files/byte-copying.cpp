@@ -114,8 +114,7 @@ int punch(int fd, off_t length) {
     TRY(seek(fd, 0, SEEK_CUR, &position));
     TRY(seek(fd, 0, SEEK_END, &size));
     const off_t end = position + length, filled = std::min(end, size) - position;
-    if (filled > 0 &&
-        fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, position, filled) < 0) {
+    if (filled > 0 && fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, position, filled) < 0) {
         if (!ERRNO_IS_NOT_SUPPORTED(errno))
             return -errno;
         TRY(seek(fd, position, SEEK_SET));

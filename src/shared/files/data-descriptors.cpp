@@ -63,7 +63,7 @@ int acquire_data_fd(const void *data, size_t size, AcquireDataFdFlags flags) {
     }
     if (!(flags & ACQUIRE_NO_MEMFD)) {
         const int fd = memfd_new_and_seal("data-fd", data, size);
-        if (!ERRNO_IS_NOT_SUPPORTED(fd))
+        if (fd >= 0 || !ERRNO_IS_NOT_SUPPORTED(fd))
             return fd;
     }
     if (!(flags & ACQUIRE_NO_PIPE)) {

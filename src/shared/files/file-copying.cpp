@@ -3,6 +3,7 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
 #include "basic/files/inode-flags.h"
+#include "basic/files/regular-files.h"
 #include "basic/files/syncing.h"
 #include "basic/files/temporary-files.h"
 #include "basic/io/descriptor.h"
@@ -32,9 +33,16 @@ int copy_times(int fdf, int fdt, CopyFlags flags) {
     return 0;
 }
 
+// What runs with its owner's rights must not get those of somebody else.
+static bool may_have_set_id_bits(const struct stat &from, const struct stat &to) {
+    return S_ISDIR(from.st_mode) || (from.st_uid == to.st_uid && from.st_gid == to.st_gid);
+}
+
 int copy_access(int fdf, int fdt) {
-    struct stat status;
-    return fstat(fdf, &status) < 0 || fchmod(fdt, status.st_mode & 07777) < 0 ? -errno : 0;
+    struct stat from, to;
+    if (fstat(fdf, &from) < 0 || fstat(fdt, &to) < 0)
+        return -errno;
+    return fchmod(fdt, from.st_mode & (may_have_set_id_bits(from, to) ? 07777 : 01777)) < 0 ? -errno : 0;
 }
 
 int copy_rights_with_fallback(int fdf, int fdt, const char *patht) {
@@ -67,8 +75,11 @@ int copy_xattr(int df, const char *from, int dt, const char *to, CopyFlags copy_
 // ---- Files ----
 
 static int open_source(int dir_fd, const char *path, OwnedFd &ret) {
-    ret.reset(openat(dir_fd, path, O_RDONLY | O_CLOEXEC | O_NOCTTY));
-    return ret ? fd_verify_regular(ret.get()) : -errno;
+    const OwnedFd place(openat(dir_fd, path, O_PATH | O_CLOEXEC));
+    if (!place)
+        return -errno;
+    ret.reset(TRY(reopen_regular(place.get())));
+    return 0;
 }
 
 static int sync_file(int fd) { return fsync(fd) < 0 ? -errno : 0; }
@@ -124,8 +135,13 @@ int copy_file_at_full(int dir_fdf, const char *from, int dir_fdt, const char *to
         if (open_flags & O_EXCL) // nobody else can have it yet
             (void) unlinkat(dir_fdt, to, 0);
     });
-    if (!(open_flags & O_EXCL))
-        TRY(fd_verify_regular(target.get()));
+    struct stat made;
+    if (fstat(target.get(), &made) < 0)
+        return -errno;
+    TRY(stat_verify_regular(&made));
+    if (mode == MODE_INVALID && made.st_mode & (S_ISUID | S_ISGID) && !may_have_set_id_bits(status, made) &&
+        fchmod(target.get(), made.st_mode & 01777) < 0)
+        return -errno;
     set_attributes(target.get(), chattr_flags, chattr_mask & EARLY_ATTRIBUTES);
     TRY(copy_bytes_full(source.get(), target.get(), UINT64_MAX, copy_flags & ~COPY_LOCK_BSD, nullptr, nullptr,
                         progress, userdata));
@@ -176,7 +192,7 @@ int copy_file_atomic_at_full(int dir_fdf, const char *from, int dir_fdt, const c
         TRY(sync_file(target.get()));
     TRY(link_tmpfile_at(target.get(), dir_fdt, temporary.get(), to,
                         copy_flags & COPY_REPLACE ? LINK_TMPFILE_REPLACE : LinkTmpfileFlags()));
-    made = to;
+    made = copy_flags & COPY_REPLACE ? nullptr : to; // what was there before is gone, so the new one stays
     set_attributes(target.get(), chattr_flags, chattr_mask & ~EARLY_ATTRIBUTES);
     TRY(close_nointr(target.release()));
     if (copy_flags & COPY_FSYNC_FULL)

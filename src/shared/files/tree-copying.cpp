@@ -75,15 +75,18 @@ struct HardlinkStore : HardlinkContext {
         parent_fd = dt == AT_FDCWD ? AT_FDCWD : fcntl(dt, F_DUPFD_CLOEXEC, 3);
         return parent_fd < 0 && parent_fd != AT_FDCWD ? -errno : 0;
     }
+    void remove() {
+        if (dir_fd < 0)
+            return;
+        const int r = rm_rf_children(dir_fd, REMOVE_ON_DISK, nullptr);
+        dir_fd = -EBADF;
+        if (r < 0)
+            log_debug_errno(r, "Failed to remove hardlink store (%s) contents, ignoring: %m", subdir);
+        if (unlinkat(parent_fd, subdir, AT_REMOVEDIR) < 0)
+            log_debug_errno(errno, "Failed to remove hardlink store (%s) directory, ignoring: %m", subdir);
+    }
     ~HardlinkStore() {
-        if (dir_fd >= 0) {
-            int r = rm_rf_children(dir_fd, REMOVE_ON_DISK, nullptr);
-            if (r < 0)
-                log_debug_errno(r, "Failed to remove hardlink store (%s) contents, ignoring: %m", subdir);
-            if (unlinkat(parent_fd, subdir, AT_REMOVEDIR) < 0)
-                log_debug_errno(errno, "Failed to remove hardlink store (%s) directory, ignoring: %m",
-                                subdir);
-        }
+        remove();
         if (parent_fd >= 0)
             safe_close(parent_fd);
         free(subdir);
@@ -219,17 +222,20 @@ struct TreeCopy {
     copy_progress_path_t progress_path;
     copy_progress_bytes_t progress_bytes;
     void *userdata;
-    mutable struct stat copied_top = {}; // known once it is made; it may lie within the source
+    struct stat copied_top = {}; // known once it is made; it may lie within the source
+    bool ended = false;          // by an error that the rest of the tree doesn't matter for
 
     int copy(int df, const char *from, const struct stat *st, int dt, const char *to, unsigned depth,
-             const char *shown, HardlinkContext *hardlinks) const;
+             const char *shown, HardlinkContext *hardlinks);
     int copy_directory(int df, const char *from, const struct stat *st, int dt, const char *to,
-                       unsigned depth, const char *shown, HardlinkContext *hardlinks,
-                       OwnedFd *ret = nullptr) const;
-    int copy_entries(DIR *source, int target, unsigned depth, const char *shown,
-                     HardlinkContext *hardlinks) const;
+                       unsigned depth, const char *shown, HardlinkContext *hardlinks, OwnedFd *ret = nullptr);
+    int copy_entries(DIR *source, int target, unsigned depth, const char *shown, HardlinkContext *hardlinks);
     int copy_entry(DIR *source, const dirent *entry, int target, unsigned depth, const char *shown,
-                   HardlinkContext *hardlinks, bool &ret_stop) const;
+                   HardlinkContext *hardlinks);
+    int end_on_error(int r) {
+        ended = ended || r < 0;
+        return r;
+    }
     DenyType deny_type(const struct stat *st) const {
         return static_cast<DenyType>(reinterpret_cast<intptr_t>(hashmap_get(denylist, st)));
     }
@@ -244,7 +250,7 @@ int signal_is_waiting(CopyFlags flags) {
 }
 
 int TreeCopy::copy(int df, const char *from, const struct stat *st, int dt, const char *to, unsigned depth,
-                   const char *shown, HardlinkContext *hardlinks) const {
+                   const char *shown, HardlinkContext *hardlinks) {
     if (S_ISDIR(st->st_mode))
         return copy_directory(df, from, st, dt, to, depth, shown, hardlinks);
     const DenyType deny = deny_type(st);
@@ -254,16 +260,20 @@ int TreeCopy::copy(int df, const char *from, const struct stat *st, int dt, cons
     }
     if (deny == DENY_CONTENTS)
         log_debug("%s is configured to have its contents excluded, but is not a directory", from);
+    const auto progress = [](uint64_t n, void *tree) {
+        auto *t = static_cast<TreeCopy *>(tree);
+        return t->end_on_error(t->progress_bytes(n, t->userdata));
+    };
     const auto copy_it = [&] {
-        return fd_copy_leaf(df, from, st, dt, to, uid, gid, flags, hardlinks, progress_bytes, userdata);
+        return fd_copy_leaf(df, from, st, dt, to, uid, gid, flags, hardlinks,
+                            progress_bytes ? +progress : nullptr, this);
     };
     const int r = copy_it();
     return r == -EEXIST && flags & COPY_REPLACE && unlinkat(dt, to, 0) >= 0 ? copy_it() : r;
 }
 
-// stop: the error ends the whole copy.
 int TreeCopy::copy_entry(DIR *source, const dirent *entry, int target, unsigned depth, const char *shown,
-                         HardlinkContext *hardlinks, bool &ret_stop) const {
+                         HardlinkContext *hardlinks) {
     const char *name = entry->d_name;
     struct stat st;
     if (fstatat(dirfd(source), name, &st, AT_SYMLINK_NOFOLLOW) < 0)
@@ -271,33 +281,30 @@ int TreeCopy::copy_entry(DIR *source, const dirent *entry, int target, unsigned 
     if (stat_inode_same(&st, &copied_top) || (hardlinks && streq(name, hardlinks->subdir)))
         return 0;
     OwnedString child;
-    ret_stop = true;
     if (progress_path) {
         child = TRY_NEW(is_empty(shown) ? copy_text(name) : OwnedString(path_join(shown, name)));
-        TRY(progress_path(child.get(), &st, userdata));
+        TRY(end_on_error(progress_path(child.get(), &st, userdata)));
     }
     if (deny_type(&st) == DENY_INODE) {
         log_debug("%s/%s is in the denylist, ignoring", or_empty(shown), name);
         return 0;
     }
     if (S_ISDIR(st.st_mode) && flags & COPY_SAME_MOUNT &&
-        (st.st_dev != device || TRY(fd_is_mount_point(dirfd(source), name, 0)) > 0))
+        (st.st_dev != device || TRY(end_on_error(fd_is_mount_point(dirfd(source), name, 0))) > 0))
         return 0;
     const int r = copy(dirfd(source), name, &st, target, name, depth, child.get(), hardlinks);
-    ret_stop = r == -EINTR;
-    return r == -EEXIST && flags & COPY_MERGE ? 0 : r;
+    return r == -EINTR ? end_on_error(r) : r == -EEXIST && flags & COPY_MERGE && !ended ? 0 : r;
 }
 
 int TreeCopy::copy_entries(DIR *source, int target, unsigned depth, const char *shown,
-                           HardlinkContext *hardlinks) const {
+                           HardlinkContext *hardlinks) {
     int result = 0;
     for (const dirent *entry; errno = 0, (entry = readdir_ensure_type(source));) {
         if (streq_any(entry->d_name, ".", ".."))
             continue;
-        TRY(signal_is_waiting(flags));
-        bool stop = false;
-        const int r = copy_entry(source, entry, target, depth, shown, hardlinks, stop);
-        if (r < 0 && stop)
+        TRY(end_on_error(signal_is_waiting(flags)));
+        const int r = copy_entry(source, entry, target, depth, shown, hardlinks);
+        if (ended)
             return r;
         if (r < 0)
             result = r;
@@ -319,16 +326,15 @@ int open_source(int df, const char *from, OwnedDirectory &ret) {
                               : openat(df, from, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW));
     if (!fd)
         return -errno;
-    ret.reset(fdopendir(fd.get()));
+    ret.reset(take_fdopendir(InOut(fd)));
     if (!ret)
         return -errno;
-    (void) fd.release();
+    rewinddir(ret.get()); // the caller may have read it
     return 0;
 }
 
 int TreeCopy::copy_directory(int df, const char *from, const struct stat *st, int dt, const char *to,
-                             unsigned depth, const char *shown, HardlinkContext *hardlinks,
-                             OwnedFd *ret) const {
+                             unsigned depth, const char *shown, HardlinkContext *hardlinks, OwnedFd *ret) {
     if (depth == 0)
         return -ENAMETOOLONG;
     OwnedDirectory source;
@@ -343,7 +349,7 @@ int TreeCopy::copy_directory(int df, const char *from, const struct stat *st, in
         dt, to, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW | (exists ? 0 : O_CREAT | O_EXCL),
         (flags & COPY_LABEL ? XOPEN_LABEL : XOpenFlags()) |
             (set_contains(subvolumes, st) ? XOPEN_SUBVOLUME : XOpenFlags()),
-        st->st_mode & 07777, ret ? LOCK_TYPE_BSD : LOCK_TYPE_NONE, LOCK_EX)));
+        0700, ret ? LOCK_TYPE_BSD : LOCK_TYPE_NONE, LOCK_EX)));
     if (depth == COPY_DEPTH_MAX && fstat(target.get(), &copied_top) < 0)
         return -errno;
 
@@ -352,9 +358,10 @@ int TreeCopy::copy_directory(int df, const char *from, const struct stat *st, in
         log_debug("%s is in the denylist, not recursing", or_empty(from));
     else {
         result = copy_entries(source.get(), target.get(), depth - 1, shown, hardlinks);
-        if (result == -EINTR)
+        if (ended)
             return result;
     }
+    store.remove(); // it lies in the target, whose times are set next
     if (!exists) {
         if (fchown(target.get(), uid_is_valid(uid) ? uid : st->st_uid, gid_is_valid(gid) ? gid : st->st_gid) <
             0)
@@ -387,8 +394,8 @@ int copy_tree_at_full(int dir_fdf, const char *from, int dir_fdt, const char *to
     struct stat st;
     if (fstatat(dir_fdf, from, &st, AT_SYMLINK_NOFOLLOW) < 0)
         return -errno;
-    const TreeCopy tree{copy_flags, st.st_dev,     override_uid,   override_gid, denylist,
-                        subvolumes, progress_path, progress_bytes, userdata};
+    TreeCopy tree{copy_flags, st.st_dev,     override_uid,   override_gid, denylist,
+                  subvolumes, progress_path, progress_bytes, userdata};
     TRY(tree.copy(dir_fdf, from, &st, dir_fdt, to, COPY_DEPTH_MAX, nullptr, nullptr));
     return sync_target(dir_fdt, to, S_ISDIR(st.st_mode), copy_flags);
 }
@@ -401,15 +408,15 @@ int copy_directory_at_full(int dir_fdf, const char *from, int dir_fdt, const cha
     if (fstatat(dir_fdf, or_empty(from), &st, AT_SYMLINK_NOFOLLOW | (is_empty(from) ? AT_EMPTY_PATH : 0)) < 0)
         return -errno;
     TRY(stat_verify_directory(&st));
-    const TreeCopy tree{copy_flags & ~COPY_LOCK_BSD,
-                        st.st_dev,
-                        UID_INVALID,
-                        GID_INVALID,
-                        nullptr,
-                        nullptr,
-                        progress_path,
-                        progress_bytes,
-                        userdata};
+    TreeCopy tree{copy_flags & ~COPY_LOCK_BSD,
+                  st.st_dev,
+                  UID_INVALID,
+                  GID_INVALID,
+                  nullptr,
+                  nullptr,
+                  progress_path,
+                  progress_bytes,
+                  userdata};
     OwnedFd target;
     const bool keep = copy_flags & COPY_LOCK_BSD;
     TRY(tree.copy_directory(dir_fdf, from, &st, dir_fdt, to, COPY_DEPTH_MAX, nullptr, nullptr,

@@ -15,6 +15,7 @@
 #include <initializer_list>
 #include <sys/stat.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 namespace {
 struct Change {
@@ -22,6 +23,9 @@ struct Change {
     gid_t gid;
     mode_t mask;
 
+    bool has_owner(const struct stat &status) const {
+        return (!uid_is_valid(uid) || status.st_uid == uid) && (!gid_is_valid(gid) || status.st_gid == gid);
+    }
     int apply(int fd, const struct stat &status) const;
     int walk(OwnedFd directory, const struct stat &status) const;
     int start(OwnedFd top) const;
@@ -32,12 +36,15 @@ int Change::apply(int fd, const struct stat &status) const {
     for (const char *list : {"system.posix_acl_access", "system.posix_acl_default"})
         if (removexattr(ProcFdPath(fd), list) < 0 && errno != ENODATA && !ERRNO_IS_NOT_SUPPORTED(errno))
             return -errno;
-    return fchmod_and_chown_with_fallback(fd, nullptr, status.st_mode & mask, uid, gid);
+    mode_t mode = status.st_mode & mask;
+    // The old owner must not get the new one's rights from a program that he left there.
+    if (!S_ISDIR(status.st_mode) && !has_owner(status))
+        mode &= ~(S_ISUID | S_ISGID);
+    return fchmod_and_chown_with_fallback(fd, nullptr, mode, uid, gid);
 }
 
 // Directories come after what is in them: a walk that was cut short starts again next time.
 int Change::walk(OwnedFd top, const struct stat &status) const {
-
     const OwnedDirectory directory(take_fdopendir(InOut(top)));
     if (!directory)
         return -errno;
@@ -63,8 +70,7 @@ int Change::start(OwnedFd top) const {
     struct stat status;
     if (fstat(top.get(), &status) < 0)
         return -errno;
-    if ((!uid_is_valid(uid) || status.st_uid == uid) && (!gid_is_valid(gid) || status.st_gid == gid) &&
-        (status.st_mode & ~mask & 07777) == 0)
+    if (has_owner(status) && (status.st_mode & ~mask & 07777) == 0)
         return 0;
     return walk(static_cast<OwnedFd &&>(top), status);
 }
@@ -80,5 +86,8 @@ int path_chown_recursive(const char *path, uid_t uid, gid_t gid, mode_t mask, in
 int fd_chown_recursive(int fd, uid_t uid, gid_t gid, mode_t mask) {
     TRY(fd_verify_directory(fd));
     OwnedFd top(fcntl(fd, F_DUPFD_CLOEXEC, 3));
-    return top ? Change{uid, gid, mask}.start(static_cast<OwnedFd &&>(top)) : -errno;
+    // The caller may have read it already.
+    return top && lseek(top.get(), 0, SEEK_SET) >= 0
+               ? Change{uid, gid, mask}.start(static_cast<OwnedFd &&>(top))
+               : -errno;
 }

@@ -82,7 +82,8 @@ static int open_source(Item item, const char *root, const char *image_name) {
     if (item == SYSEXT_RELEASE || item == CONFEXT_RELEASE) {
         OwnedFd found;
         const ImageClass kind = item == SYSEXT_RELEASE ? IMAGE_SYSEXT : IMAGE_CONFEXT;
-        TRY(image_name ? open_extension_release(root, kind, image_name, false, nullptr, Out(found)) : -ENOENT);
+        TRY(image_name ? open_extension_release(root, kind, image_name, false, nullptr, Out(found))
+                       : -ENOENT);
         return reopen_regular(found.get());
     }
     int r = -ENOENT;

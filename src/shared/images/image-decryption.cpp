@@ -65,7 +65,8 @@ int open_mapped_node(const char *node) {
     return fd < 0 ? -errno : fd;
 }
 
-int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, DissectedPartition *p, int protection) {
+int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, DissectedPartition *p,
+                      int protection) {
     if (!greedy_append(d->partitions, d->n_partitions,
                        DecryptedPartition{
                            .device = mapped.device.get(), .name = mapped.name.get(), .relinquished = false}))

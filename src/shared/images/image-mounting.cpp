@@ -201,9 +201,10 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
     if (streq(fstype, "crypto_LUKS"))
         return -EUNATCH;
     if (p.demanded && !(p.demanded & p.protection))
-        return log_debug_errno(synthetic_errno(ERFKILL),
-                               "Partition %s isn't protected the way that the image policy demands, refusing.",
-                               partition_designator_to_string(d));
+        return log_debug_errno(
+            synthetic_errno(ERFKILL),
+            "Partition %s isn't protected the way that the image policy demands, refusing.",
+            partition_designator_to_string(d));
     if (TRY(dissect_fstype_ok(fstype)) == 0)
         return -EIDRM;
 

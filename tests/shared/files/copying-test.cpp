@@ -6,10 +6,13 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/user-identity.h"
 #include "shared/files/tree-removal.h"
+#include "tests/support/failing-calls.h"
+#include "tests/support/isolated-case.h"
 
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/file.h>
+#include <sys/mount.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -59,6 +62,16 @@ TEST_F(Copying, FilesThatLookEmptyToTheKernelAreRead) {
         to(open(path("b").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     EXPECT_EQ(copy_bytes(from.get(), to.get(), UINT64_MAX, CopyFlags()), 0);
     EXPECT_NE(text_of("b").find("Threads:"), std::string::npos);
+
+    // As long as they are, when the kernel keeps saying so.
+    write_text("long", std::string(100000, 'x'));
+    run_in_child([&] {
+        refuse_calls({{SYS_copy_file_range, 0}});
+        EXPECT_EQ(copy_file_at_full(AT_FDCWD, path("long").c_str(), AT_FDCWD, path("copy").c_str(), 0, 0600,
+                                    0, 0, CopyFlags(), nullptr, nullptr),
+                  0);
+    });
+    EXPECT_EQ(status_of("copy").st_size, 100000);
 }
 
 TEST_F(Copying, AFullPipeGivesBackWhatWasRead) {
@@ -92,6 +105,18 @@ TEST_F(Copying, HolesStayHoles) {
     char text[7] = {};
     EXPECT_EQ(pread(to.get(), text, 6, size / 2), 6);
     EXPECT_STREQ(text, "middle");
+
+    // Also over other data, where the file system has no holes.
+    run_isolated({.namespaces = CLONE_NEWNS}, [&] {
+        ASSERT_EQ(mkdir(path("memory").c_str(), 0700), 0);
+        ASSERT_EQ(mount("none", path("memory").c_str(), "ramfs", 0, nullptr), 0);
+        write_text("memory/b", std::string(100000, 'x'));
+        const OwnedFd over(open(path("memory/b").c_str(), O_RDWR | O_CLOEXEC));
+        lseek(from.get(), 0, SEEK_SET);
+        EXPECT_EQ(copy_bytes(from.get(), over.get(), 100000, COPY_HOLES), 1);
+        EXPECT_EQ(lseek(over.get(), 0, SEEK_CUR), 100000);
+        EXPECT_EQ(text_of("memory/b"), std::string(100000, 0));
+    });
 }
 
 TEST_F(Copying, TreesKeepModesTimesLinksAndAttributes) {
@@ -103,12 +128,14 @@ TEST_F(Copying, TreesKeepModesTimesLinksAndAttributes) {
     ASSERT_EQ(mkfifo(path("a/fifo").c_str(), 0604), 0);
     const bool has_attributes = setxattr(path("a/one").c_str(), "user.note", "x", 1, 0) == 0;
     const timespec old[] = {{1000, 5}, {2000, 7}};
-    ASSERT_EQ(utimensat(AT_FDCWD, path("a/one").c_str(), old, 0), 0);
+    for (const char *name : {"a/one", "a"})
+        ASSERT_EQ(utimensat(AT_FDCWD, path(name).c_str(), old, 0), 0);
 
     EXPECT_EQ(copy_tree("a", "b", COPY_HARDLINKS | COPY_REFLINK), 0);
     EXPECT_EQ(status_of("b").st_mode & 07777, 0751u);
     EXPECT_EQ(text_of("b/one"), "text");
     EXPECT_EQ(status_of("b/one").st_mtim.tv_nsec, 7);
+    EXPECT_EQ(status_of("b").st_mtim.tv_sec, 2000);
     EXPECT_EQ(status_of("b/one").st_ino, status_of("b/below/two").st_ino);
     EXPECT_EQ(status_of("b/one").st_nlink, 2u) << "the store of links is still there";
     EXPECT_TRUE(S_ISLNK(status_of("b/link").st_mode));
@@ -122,6 +149,35 @@ TEST_F(Copying, TreesKeepModesTimesLinksAndAttributes) {
     EXPECT_EQ(text_of("b/one"), "kept");
     EXPECT_EQ(copy_tree("a", "b", COPY_MERGE | COPY_REPLACE), 0);
     EXPECT_EQ(text_of("b/one"), "text");
+}
+
+TEST_F(Copying, TreesEndWithTheCallersError) {
+    for (const char *directory : {"a", "a/below"})
+        ASSERT_EQ(mkdir(path(directory).c_str(), 0700), 0);
+    for (const char *name : {"a/below/one", "a/below/two", "a/three"})
+        write_text(name, "text");
+    struct Progress {
+        int files, calls;
+    } progress = {};
+    const auto refuse_files = [](const char *, const struct stat *st, void *userdata) {
+        static_cast<Progress *>(userdata)->files += S_ISREG(st->st_mode);
+        return S_ISREG(st->st_mode) ? -ECANCELED : 0;
+    };
+    const auto refuse_bytes = [](uint64_t, void *userdata) {
+        static_cast<Progress *>(userdata)->calls++;
+        return -ECANCELED;
+    };
+    const OwnedFd read_already(open(path("a").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    char entries[4096];
+    ASSERT_GT(syscall(SYS_getdents64, read_already.get(), entries, sizeof(entries)), 0);
+    const auto copy = [&](const char *to, copy_progress_path_t each_path, copy_progress_bytes_t bytes) {
+        return copy_directory_at_full(read_already.get(), nullptr, AT_FDCWD, path(to).c_str(), CopyFlags(),
+                                      each_path, bytes, &progress);
+    };
+    EXPECT_EQ(copy("b", refuse_files, nullptr), -ECANCELED);
+    EXPECT_EQ(copy("c", nullptr, refuse_bytes), -ECANCELED);
+    EXPECT_EQ(progress.files, 1);
+    EXPECT_EQ(progress.calls, 1);
 }
 
 TEST_F(Copying, DeniedInodesAreLeftOut) {
@@ -165,6 +221,34 @@ TEST_F(Copying, FilesAppearWholeOrNotAtAll) {
                                 CopyFlags(), fail, nullptr),
               -EIO);
     EXPECT_NE(access(path("c").c_str(), F_OK), 0);
+
+    // When the old one is gone already, the new one stays, whatever fails then.
+    write_text("b", "old");
+    run_in_child([&] {
+        refuse_calls({{SYS_close, EIO}});
+        EXPECT_EQ(copy(COPY_REPLACE), -EIO);
+    });
+    EXPECT_EQ(text_of("b"), "new");
+}
+
+TEST_F(Copying, AnotherOwnersRightsAreNotCopied) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to give files away";
+    const auto copy = [&](const char *from, const char *to) {
+        return copy_file_at_full(AT_FDCWD, path(from).c_str(), AT_FDCWD, path(to).c_str(), 0, MODE_INVALID, 0,
+                                 0, CopyFlags(), nullptr, nullptr);
+    };
+    for (const char *name : {"own", "foreign"}) {
+        write_text(name, "program");
+        ASSERT_EQ(chown(path(name).c_str(), *name == 'o' ? 0 : 1234, 0), 0);
+        ASSERT_EQ(chmod(path(name).c_str(), 04755), 0);
+    }
+    EXPECT_EQ(copy("own", "a"), 0);
+    EXPECT_EQ(status_of("a").st_mode & 07777, 04755u);
+    EXPECT_EQ(copy("foreign", "b"), 0);
+    EXPECT_EQ(status_of("b").st_mode & 07777, 0755u);
+    ASSERT_EQ(mkfifo(path("fifo").c_str(), 0600), 0);
+    EXPECT_LT(copy("fifo", "c"), 0);
 }
 
 TEST_F(Copying, ALockedCopyIsTheCallers) {

@@ -39,6 +39,12 @@ TEST(DataDescriptors, AreCarriedByWhatIsAllowed) {
         }
     }
     EXPECT_EQ(acquire_data_fd("x", 1, no_unnamed | ACQUIRE_NO_REGULAR), -EOPNOTSUPP);
+
+    OwnedFd many[100]; // whatever number it gets, though some are those of errors
+    for (OwnedFd &fd : many) {
+        fd.reset(acquire_data_fd("x", 1, {}));
+        EXPECT_EQ(lseek(fd.get(), 0, SEEK_END), 1) << fd.get();
+    }
 }
 
 namespace {

@@ -55,8 +55,10 @@ TEST_F(FileInstalling, ATreeChangesHandsFromTheBottomUp) {
         GTEST_SKIP() << "needs root to give files away";
     const std::string tree = folder + "/tree";
     struct stat status;
-    EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 0755, 0), 1);
+    EXPECT_EQ(chmod((tree + "/inside").c_str(), 04755), 0);
+    EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
     ASSERT_EQ(fstatat(fd.get(), "tree/inside", &status, 0), 0);
+    EXPECT_EQ(status.st_mode & 07777, 0755u) << "the old owner could run it as the new one";
     EXPECT_EQ(status.st_uid, 1234u);
     EXPECT_EQ(status.st_gid, 1235u);
     EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 0755, 0), 0);

@@ -76,8 +76,9 @@ TEST(ImageDissection, TakesTheOnlyOrdinaryPartitionForTheRoot) {
     ASSERT_EQ(found.result, 0);
     EXPECT_EQ(text(found[PARTITION_ROOT].fstype), "ext4");
     EXPECT_EQ(found[PARTITION_ROOT].offset, MEGABYTE);
-    EXPECT_EQ(Dissected(one.path(), DISSECT_IMAGE_GENERIC_ROOT, nullptr, "root=unprotected+read-only-off").result,
-              -ERFKILL);
+    EXPECT_EQ(
+        Dissected(one.path(), DISSECT_IMAGE_GENERIC_ROOT, nullptr, "root=unprotected+read-only-off").result,
+        -ERFKILL);
     EXPECT_EQ(Dissected(two.path(), DISSECT_IMAGE_GENERIC_ROOT).result, -ENOTUNIQ);
     EXPECT_EQ(Dissected(one.path(), DISSECT_IMAGE_REQUIRE_ROOT).result, -ENXIO);
     EXPECT_EQ(Dissected(one.path(), {}).result, -ENOMSG);
