@@ -135,6 +135,14 @@ static unsigned dispatch_release_resources_queue(Manager *m) {
 
 // ---- Units that start and stop with others ----
 
+// What they do about it may start jobs, which mustn't happen while others are being installed or finished.
+static unsigned dispatch_trigger_notify_queue(Manager *m) {
+    unsigned n = 0;
+    for (; Unit *u = TAKE(m->trigger_notify_queue, &Unit::trigger_notify_queue, in_trigger_notify_queue); n++)
+        unit_trigger_notify(u);
+    return n;
+}
+
 int manager_ratelimit_requeue(cv_event_source *source, usec_t, void *unit) {
     Unit *u = static_cast<Unit *>(unit);
     check(source == u->auto_start_stop_event_source);
@@ -260,6 +268,7 @@ static unsigned dispatch_dbus_queue(Manager *m) {
 // After any work the first of them is asked again: units have to be loaded before anything looks at them.
 static constexpr unsigned (*dispatchers[])(Manager *m) = {
     manager_dispatch_load_queue,
+    dispatch_trigger_notify_queue,
     dispatch_gc_job_queue,
     dispatch_gc_unit_queue,
     manager_dispatch_cleanup_queue,
@@ -299,5 +308,6 @@ int manager_loop(Manager *m) {
         if (r < 0)
             return log_error_errno(r, "Failed to run event loop: %m");
     }
+    dispatch_trigger_notify_queue(m); // the next manager won't know who is still to be told
     return m->objective;
 }

@@ -150,7 +150,7 @@ struct Manager {
     Job *dbus_job_queue, *gc_job_queue;
     Unit *cgroup_realize_queue, *cgroup_empty_queue, *cgroup_oom_queue;
     Unit *target_deps_queue, *stop_when_unneeded_queue, *start_when_upheld_queue, *stop_when_bound_queue;
-    Unit *release_resources_queue;
+    Unit *release_resources_queue, *trigger_notify_queue;
     bool dispatching_load_queue;
 
     cv_event *event;

@@ -53,7 +53,6 @@ static void path_init(Unit *u) {
 
 static void path_done(Unit *u) {
     Path *p = as<Path>(u);
-    p->trigger_notify_event_source = cv_event_source_disable_unref(p->trigger_notify_event_source);
     path_free_specs(p);
 }
 
@@ -200,8 +199,6 @@ static bool is_triggered(Path *p, CheckReason reason) {
 static int dispatch_io(cv_event_source *source, int fd, uint32_t events, void *spec);
 
 static void enter_waiting(Path *p, CheckReason reason) {
-    if (p->trigger_notify_event_source)
-        (void) cv_event_source_set_enabled(p->trigger_notify_event_source, CV_EVENT_OFF);
     if (Unit *triggered = triggered_unit(p);
         triggered && !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(triggered))) {
         set_state(p, PATH_RUNNING);
@@ -238,29 +235,8 @@ static int dispatch_io(cv_event_source *, int, uint32_t events, void *spec) {
 
 // ---- The triggered unit ----
 
-static int on_deferred_notify(cv_event_source *source, void *path);
-
-// Jobs of the other unit are still being worked on, so the look at the conditions waits until the event loop
-// turns.
-static void defer_check(Path *p) {
-    Unit *u = &p->meta;
-    int r;
-    if (p->trigger_notify_event_source) {
-        r = cv_event_source_set_enabled(p->trigger_notify_event_source, CV_EVENT_ONESHOT);
-        if (r < 0)
-            log_unit_warning_errno(u, r, "Failed to enable event source for triggering notify: %m");
-    } else {
-        r = cv_event_add_defer(u->manager->event, &p->trigger_notify_event_source, on_deferred_notify, p);
-        if (r < 0)
-            log_unit_warning_errno(u, r, "Failed to allocate event source for triggering notify: %m");
-        else
-            (void) cv_event_source_set_description(p->trigger_notify_event_source, "path-trigger-notify");
-    }
-    if (r < 0)
-        enter_dead(p, PATH_FAILURE_RESOURCES);
-}
-
-static void notify(Path *p, Unit *other, bool deferred) {
+static void path_trigger_notify(Unit *u, Unit *other) {
+    Path *p = as<Path>(u);
     check(!IN_SET(other->load_state, UNIT_STUB, UNIT_MERGED));
     if (!IN_SET(p->state, PATH_WAITING, PATH_RUNNING))
         return;
@@ -269,24 +245,9 @@ static void notify(Path *p, Unit *other, bool deferred) {
     const bool is_over = UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(other));
     if (other->job || is_over != (p->state == PATH_RUNNING))
         return;
-    if (deferred)
-        return enter_waiting(p, AfterTheUnit);
-    log_unit_debug(&p->meta, "Got notified about unit %s.", is_over ? "deactivation" : "activation");
-    defer_check(p);
+    log_unit_debug(u, "Got notified about unit %s.", is_over ? "deactivation" : "activation");
+    enter_waiting(p, AfterTheUnit);
 }
-
-static int on_deferred_notify(cv_event_source *, void *path) {
-    Path *p = static_cast<Path *>(path);
-    if (Unit *triggered = triggered_unit(p))
-        notify(p, triggered, true);
-    else {
-        log_unit_error(&p->meta, "Unit to trigger vanished.");
-        enter_dead(p, PATH_FAILURE_RESOURCES);
-    }
-    return 0;
-}
-
-static void path_trigger_notify(Unit *u, Unit *other) { notify(as<Path>(u), other, false); }
 
 // ---- Starting and stopping ----
 

@@ -46,7 +46,6 @@ struct Path {
     mode_t directory_mode;
     PathResult result;
     RateLimit trigger_limit; // USEC_INFINITY, UINT_MAX: unset
-    cv_event_source *trigger_notify_event_source;
 };
 
 // What the started unit learns.

@@ -96,6 +96,11 @@ void unit_submit_to_release_resources_queue(Unit *u) {
         ENQUEUE(u, u->manager->release_resources_queue, release_resources_queue, in_release_resources_queue);
 }
 
+void unit_submit_to_trigger_notify_queue(Unit *u) {
+    if (!u->in_trigger_notify_queue && unit_has_dependency(u, UNIT_ATOM_TRIGGERED_BY, nullptr))
+        ENQUEUE(u, u->manager->trigger_notify_queue, trigger_notify_queue, in_trigger_notify_queue);
+}
+
 void unit_release_resources(Unit *u) {
     if (u->job || u->nop_job || u->perpetual || !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)) ||
         unit_will_restart(u))
@@ -234,6 +239,7 @@ static void leave_all_queues(Unit *u) {
     LEAVE(start_when_upheld_queue, start_when_upheld_queue, in_start_when_upheld_queue)
     LEAVE(stop_when_bound_queue, stop_when_bound_queue, in_stop_when_bound_queue)
     LEAVE(release_resources_queue, release_resources_queue, in_release_resources_queue)
+    LEAVE(trigger_notify_queue, trigger_notify_queue, in_trigger_notify_queue)
 #undef LEAVE
 }
 

@@ -13,6 +13,7 @@ void unit_submit_to_stop_when_unneeded_queue(Unit *u);
 void unit_submit_to_start_when_upheld_queue(Unit *u);
 void unit_submit_to_stop_when_bound_queue(Unit *u);
 void unit_submit_to_release_resources_queue(Unit *u);
+void unit_submit_to_trigger_notify_queue(Unit *u); // tells the units that trigger it
 
 bool unit_may_gc(Unit *u);
 void unit_release_resources(Unit *u);

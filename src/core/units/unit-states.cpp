@@ -324,7 +324,7 @@ void unit_notify(Unit *u, UnitActiveState old_state, UnitActiveState new_state, 
     }
     manager_recheck_journal(m);
     manager_recheck_dbus(m);
-    unit_trigger_notify(u);
+    unit_submit_to_trigger_notify_queue(u);
     if (is_live)
         act_on_end(u, old_state, new_state);
     queue_checks(u, new_state);

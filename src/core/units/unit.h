@@ -123,7 +123,7 @@ struct Unit {
     ListLinks<Unit> cgroup_realize_queue, cgroup_empty_queue, cgroup_oom_queue;
     ListLinks<Unit> target_deps_queue, stop_when_unneeded_queue, start_when_upheld_queue,
         stop_when_bound_queue;
-    ListLinks<Unit> release_resources_queue;
+    ListLinks<Unit> release_resources_queue, trigger_notify_queue;
 
     Set *pids; // PidRef: the processes that the unit watches
     cv_event_source *rewatch_pids_event_source;
@@ -204,6 +204,7 @@ struct Unit {
     bool in_start_when_upheld_queue : 1;
     bool in_stop_when_bound_queue : 1;
     bool in_release_resources_queue : 1;
+    bool in_trigger_notify_queue : 1;
 
     bool sent_dbus_new_signal : 1;
     bool job_running_timeout_set : 1;

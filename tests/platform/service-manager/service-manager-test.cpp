@@ -21,6 +21,21 @@ static int call(const SmallMachine &machine, const char *name) {
     return fd;
 }
 
+// From inside of the machine.
+static OwnedMessage call_manager(const char *member, const char *types, auto... values) {
+    OwnedBus bus;
+    EXPECT_EQ(cv_bus_new(Out(bus)), 0);
+    EXPECT_EQ(cv_bus_set_address(bus.get(), "unix:path=/run/corvane/private"), 0);
+    EXPECT_GE(cv_bus_start(bus.get()), 0);
+    BusError error;
+    OwnedMessage answer;
+    const int r =
+        cv_bus_call_method(bus.get(), nullptr, "/org/freedesktop/corvane1",
+                           "org.freedesktop.corvane1.Manager", member, &error, Out(answer), types, values...);
+    EXPECT_GE(r, 0) << member << ": " << BusErrorText(&error, r).text;
+    return answer;
+}
+
 TEST(ServiceManager, StartsUnitsInOrder) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("first.service",
@@ -144,6 +159,36 @@ TEST(ServiceManager, StopsCommandsThatWaitForTheOthers) {
     });
 }
 
+// The end of a job makes a socket fail, which starts units that cancel all other jobs.
+TEST(ServiceManager, TriggersWaitUntilJobsAreInstalled) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("door.socket", "[Unit]\nOnFailure=helps.service\nOnFailureJobMode=flush\n"
+                                    "[Socket]\nListenStream=/srv/door\n");
+        machine.unit("door.service", "[Unit]\nStartLimitBurst=1\nStartLimitIntervalSec=1h\n"
+                                     "After=slow.service\n[Service]\nType=oneshot\nExecStart=/bin/true\n");
+        machine.unit("helps.service", "[Service]\nType=oneshot\n" + shell("echo helped >> /srv/helped"));
+        machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 100\n");
+        machine.unit("rival.service",
+                     "[Unit]\nConflicts=door.service\n[Service]\nExecStart=/bin/sleep 100\n");
+        machine.boot("door.socket");
+        const auto start = [&](const char *unit) {
+            machine.inside([=] { call_manager("StartUnit", "ss", unit, "replace"); });
+        };
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        start("door.service");
+        EXPECT_TRUE(machine.logs("door.service: Deactivated successfully."));
+        start("door.service");
+        EXPECT_TRUE(machine.writes("helped", "helped\n"));
+        start("door.socket"); // while its service may still not start
+        start("slow.service");
+        start("door.service");
+        start("rival.service");
+        EXPECT_TRUE(machine.writes("helped", "helped\nhelped\n"));
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
+    });
+}
+
 // What services wait for or said while they started, and whom they serve.
 TEST(ServiceManager, ReloadsLoseNothing) {
     in_small_machine([](SmallMachine &machine) {
@@ -199,20 +244,11 @@ TEST(ServiceManager, DoesWhatClientsAsk) {
         machine.boot("waits.service waits.timer waits.path");
         EXPECT_TRUE(machine.logs("default.target: Job"));
         machine.inside([] {
-            OwnedBus bus;
-            ASSERT_EQ(cv_bus_new(Out(bus)), 0);
-            ASSERT_EQ(cv_bus_set_address(bus.get(), "unix:path=/run/corvane/private"), 0);
-            ASSERT_GE(cv_bus_start(bus.get()), 0);
-            const auto call = [&](const char *member, const char *types, auto... values) {
-                BusError error;
-                const int r = cv_bus_call_method(bus.get(), nullptr, "/org/freedesktop/corvane1",
-                                                 "org.freedesktop.corvane1.Manager", member, &error, nullptr,
-                                                 types, values...);
-                EXPECT_GE(r, 0) << member << ": " << BusErrorText(&error, r).text;
-            };
-            call("StartTransientUnit", "ssa(sv)a(sa(sv))", "extra.service", "fail", 1, "ExecStart", "a(sasb)",
-                 1, "/bin/sh", 3, "sh", "-c", "echo extra > /srv/extra; exec sleep 100", 0, 0);
-            call("SetUnitProperties", "sba(sv)", "waits.service", 1, 1, "CPUWeight", "t", uint64_t(7));
+            call_manager("StartTransientUnit", "ssa(sv)a(sa(sv))", "extra.service", "fail", 1, "ExecStart",
+                         "a(sasb)", 1, "/bin/sh", 3, "sh", "-c", "echo extra > /srv/extra; exec sleep 100", 0,
+                         0);
+            call_manager("SetUnitProperties", "sba(sv)", "waits.service", 1, 1, "CPUWeight", "t",
+                         uint64_t(7));
             EXPECT_THAT(text_of_file("/run/corvane/system.control/waits.service.d/50-CPUWeight.conf"),
                         HasSubstr("[Service]\nCPUWeight=7\n"));
             struct stat status;
@@ -221,15 +257,11 @@ TEST(ServiceManager, DoesWhatClientsAsk) {
                 EXPECT_EQ(stat(file, &status), 0) << file;
                 EXPECT_EQ(status.st_mode & 0777, 0644u) << file;
             }
-            OwnedMessage answer;
+            const OwnedMessage answer = call_manager("Dump", "");
             const char *dump = "";
-            EXPECT_GE(cv_bus_call_method(bus.get(), nullptr, "/org/freedesktop/corvane1",
-                                         "org.freedesktop.corvane1.Manager", "Dump", nullptr, Out(answer),
-                                         ""),
-                      0);
             EXPECT_GT(cv_bus_message_read(answer.get(), "s", &dump), 0);
             EXPECT_THAT(dump, HasSubstr("Accuracy: 3s\n"));
-            call("StopUnit", "ss", "waits.service", "replace");
+            call_manager("StopUnit", "ss", "waits.service", "replace");
         });
         EXPECT_TRUE(machine.writes("extra", "extra"));
         EXPECT_TRUE(machine.logs("waits.service: Deactivated successfully."));
