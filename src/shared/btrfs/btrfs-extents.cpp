@@ -12,7 +12,7 @@
 
 #define NO_ADDRESS "Cannot get physical address for btrfs extent: "
 
-// The first extent, as an address of the file system.
+// Where the file begins, as an address of the file system.
 static int find_extent(int fd, ino_t inode, uint64_t *ret) {
     uint64_t subvolume;
     TRY(btrfs_subvol_get_id_fd(fd, &subvolume));
@@ -31,7 +31,7 @@ static int find_extent(int fd, ino_t inode, uint64_t *ret) {
         return log_debug_errno(synthetic_errno(EINVAL), NO_ADDRESS "has incompatible property");
     if (extent.disk_bytenr == 0)
         return log_debug_errno(synthetic_errno(EINVAL), NO_ADDRESS "failed to get logical offset");
-    *ret = extent.disk_bytenr;
+    *ret = extent.disk_bytenr + extent.offset; // the file may use the end of a larger one
     return 0;
 }
 

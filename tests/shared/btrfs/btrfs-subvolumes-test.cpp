@@ -17,6 +17,7 @@
 #include <gtest/gtest.h>
 #include <linux/fs.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -110,9 +111,29 @@ TEST(BtrfsSubvolumes, AreCopiedAndRemovedWithThoseInside) {
     });
 }
 
+TEST(BtrfsSubvolumes, MayLieDeepInEachOther) {
+    on_btrfs([](const std::string &top, int fd) {
+        OwnedFd place(dup(fd));
+        for (int i = 0; i < 60; i++) {
+            ASSERT_EQ(btrfs_subvol_make(place.get(), "a"), 0);
+            ASSERT_EQ(mkdirat(place.get(), "a/b", 0755), 0);
+            place.reset(openat(place.get(), "a/b", O_RDONLY | O_CLOEXEC));
+        }
+        place.reset();
+        const struct rlimit few = {40, 40};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+        ASSERT_EQ(snapshot(top + "/a", top + "/copy", BTRFS_SNAPSHOT_RECURSIVE | BTRFS_SNAPSHOT_READ_ONLY), 0);
+        EXPECT_EQ(read_only(top + "/copy/b/a/b/a"), 1);
+        for (const char *name : {"a", "copy"})
+            EXPECT_EQ(btrfs_subvol_remove_at(fd, name, BTRFS_REMOVE_RECURSIVE), 0) << name;
+        EXPECT_FALSE(exists(top + "/a"));
+    });
+}
+
 TEST(BtrfsSubvolumes, AreMadeFromOrdinaryDirectoriesOnRequest) {
     on_btrfs([](const std::string &top, int) {
-        mkdir((top + "/plain").c_str(), 0755);
+        mkdir((top + "/plain").c_str(), 0700);
+        ASSERT_EQ(chown((top + "/plain").c_str(), 1234, 1235), 0);
         std::ofstream(top + "/plain/file") << "text";
         EXPECT_EQ(snapshot(top + "/plain", top + "/copy", {}), -EISDIR);
         const OwnedFd locked(snapshot(top + "/plain", top + "/copy",
@@ -129,6 +150,12 @@ TEST(BtrfsSubvolumes, AreMadeFromOrdinaryDirectoriesOnRequest) {
         EXPECT_EQ(snapshot(top + "/plain", target, BTRFS_SNAPSHOT_FALLBACK_COPY), -ENOTTY);
         EXPECT_EQ(snapshot(top + "/plain", target, BTRFS_SNAPSHOT_FALLBACK_COPY | BTRFS_SNAPSHOT_FALLBACK_DIRECTORY), 0);
         EXPECT_TRUE(exists(target + "/file"));
+        for (const std::string &copy : {top + "/copy", target}) {
+            struct stat status;
+            ASSERT_EQ(stat(copy.c_str(), &status), 0);
+            EXPECT_EQ(status.st_mode & 07777, 0700u) << copy;
+            EXPECT_EQ(status.st_uid, 1234u) << copy;
+        }
         std::filesystem::remove_all(elsewhere);
     });
 }
@@ -194,6 +221,17 @@ TEST(BtrfsExtents, LeadToThePlaceOnTheDevice) {
         std::string there(4096, 0);
         EXPECT_EQ(pread(disk.get(), there.data(), there.size(), static_cast<off_t>(offset)), 4096);
         EXPECT_EQ(there, std::string(4096, 'x'));
+
+        // Of a file that begins within the data of another.
+        ASSERT_EQ(pwrite(file.get(), std::string(4096, 'y').data(), 4096, 8192), 4096);
+        const OwnedFd part(open((top + "/part").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        ASSERT_EQ(ioctl(part.get(), FS_IOC_SETFLAGS, &flags), 0);
+        const struct file_clone_range range = {file.get(), 8192, 8192, 0};
+        ASSERT_EQ(ioctl(part.get(), FICLONERANGE, &range), 0);
+        ASSERT_EQ(fsync(part.get()), 0);
+        ASSERT_EQ(btrfs_get_file_physical_offset_fd(part.get(), &offset), 0);
+        EXPECT_EQ(pread(disk.get(), there.data(), there.size(), static_cast<off_t>(offset)), 4096);
+        EXPECT_EQ(there, std::string(4096, 'y'));
         EXPECT_EQ(btrfs_get_file_physical_offset_fd(fd, &offset), -EISDIR);
     });
 }
