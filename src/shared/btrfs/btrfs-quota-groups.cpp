@@ -35,7 +35,7 @@ int btrfs_qgroupid_split(uint64_t qgroupid, uint64_t *level, uint64_t *id) {
 
 // Runs the function on the directory or file that a path names.
 static int on_path(const char *path, auto function, int flags = O_NOFOLLOW) {
-    const OwnedFd fd(open(path, O_RDONLY | O_CLOEXEC | O_NOCTTY | flags));
+    const OwnedFd fd(open(path, O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | flags));
     return fd ? function(fd.get()) : -errno;
 }
 

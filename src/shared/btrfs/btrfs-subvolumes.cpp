@@ -92,7 +92,7 @@ int btrfs_subvol_get_id_fd(int fd, uint64_t *ret) {
 }
 
 int btrfs_subvol_get_id(int dir_fd, const char *path, uint64_t *ret) {
-    const OwnedFd fd(openat(dir_fd, path, O_RDONLY | O_NOCTTY | O_CLOEXEC | O_NOFOLLOW));
+    const OwnedFd fd(openat(dir_fd, path, O_RDONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC | O_NOFOLLOW));
     return fd ? btrfs_subvol_get_id_fd(fd.get(), ret) : -errno;
 }
 

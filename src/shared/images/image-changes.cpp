@@ -179,9 +179,16 @@ int image_rename(Image *i, const char *new_name) {
 
 // ---- Cloning ----
 
-static int copy_side_file(const char *from, const char *to) {
-    return copy_file_atomic_at_full(AT_FDCWD, from, AT_FDCWD, to, 0664, 0, 0, COPY_REFLINK, nullptr, nullptr);
+// Whoever may not read the original may not read its copy either.
+static int copy_file(const char *from, const char *to, mode_t mode, CopyFlags flags) {
+    struct stat status;
+    if (stat(from, &status) < 0)
+        return -errno;
+    return copy_file_atomic_at_full(AT_FDCWD, from, AT_FDCWD, to, mode & (status.st_mode | 0600), 0, 0, flags,
+                                    nullptr, nullptr);
 }
+
+static int copy_side_file(const char *from, const char *to) { return copy_file(from, to, 0664, COPY_REFLINK); }
 
 static int clone_tree(const char *from, const char *to, bool read_only) {
     const auto flags = BTRFS_SNAPSHOT_FALLBACK_COPY | BTRFS_SNAPSHOT_FALLBACK_DIRECTORY |
@@ -210,8 +217,7 @@ int image_clone(Image *i, const char *new_name, bool read_only) {
         TRY(clone_tree(i->path, path.get(), read_only));
         break;
     case IMAGE_RAW:
-        TRY(copy_file_atomic_at_full(AT_FDCWD, i->path, AT_FDCWD, path.get(), read_only ? 0444 : 0644, 0, 0,
-                                     COPY_REFLINK | COPY_CRTIME, nullptr, nullptr));
+        TRY(copy_file(i->path, path.get(), read_only ? 0444 : 0644, COPY_REFLINK | COPY_CRTIME));
         break;
     default:
         return -EOPNOTSUPP;

@@ -79,8 +79,12 @@ TEST(ImageChanges, TakeWhatBelongsToTheImageAlong) {
         EXPECT_EQ(status.st_mode & 07777, 0444u);
         ASSERT_EQ(image_read_only(disk.get(), false), 0);
         EXPECT_FALSE(find("new-disk")->read_only);
+        ASSERT_EQ(chmod(disk->path, 0600), 0);
+        ASSERT_EQ(image_clone(disk.get(), "secret", false), 0);
+        ASSERT_EQ(stat("/var/lib/machines/secret.raw", &status), 0);
+        EXPECT_EQ(status.st_mode & 07777, 0600u);
 
-        for (const char *name : {"new-disk", "disk-copy", "new-tree", "tree-copy"})
+        for (const char *name : {"new-disk", "disk-copy", "secret", "new-tree", "tree-copy"})
             EXPECT_EQ(image_remove(find(name).get()), 0) << name;
         for (const char *folder : {"/var/lib/machines", "/etc/corvane/pellux", "/run/corvane/pellux/locks"})
             for (const auto &left : std::filesystem::directory_iterator(folder))
