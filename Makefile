@@ -13,6 +13,7 @@ test: build
 
 bench: build
 	bench/compare build/$(PRESET)/bench
+	bench/service-managers build/$(PRESET)
 
 build:
 	setup/install-packages

@@ -5,11 +5,11 @@
 struct Timers : TestManager {
     const usec_t monotonic = now(CLOCK_MONOTONIC), realtime = now(CLOCK_REALTIME);
 
-    // A timer that was started half an hour ago.
+    // A timer that was started before, however short this machine runs.
     Timer *timer(const char *setting) {
         add_file("a.service", "[Service]\nExecStart=/bin/true\n");
         Timer *t = as<Timer>(load("a.timer", std::string("[Timer]\n") + setting));
-        t->meta.inactive_exit_timestamp = {realtime - USEC_PER_HOUR / 2, monotonic - USEC_PER_HOUR / 2};
+        t->meta.inactive_exit_timestamp = {realtime - USEC_PER_HOUR / 2, monotonic / 2};
         return t;
     }
 };
@@ -18,7 +18,7 @@ TEST_F(Timers, CountOnAfterReload) {
     Timer *t = timer("OnActiveSec=1h\n");
     t->deserialized_state = TIMER_WAITING;
     EXPECT_EQ(UNIT_VTABLE(&t->meta)->coldplug(&t->meta), 0);
-    EXPECT_EQ(t->next_elapse_monotonic_or_boottime, monotonic + USEC_PER_HOUR / 2);
+    EXPECT_EQ(t->next_elapse_monotonic_or_boottime, monotonic / 2 + USEC_PER_HOUR);
 }
 
 TEST_F(Timers, StartAgainWithoutWhatPassedMeanwhile) {
