@@ -141,7 +141,10 @@ int genl_family_get_by_name_internal(cv_netlink *nl, const GenlFamily *controlle
     OwnedNetlinkMessage question, reply;
     TRY(genl_message_new(nl, controller, CTRL_CMD_GETFAMILY, Out(question)));
     TRY(cv_netlink_message_append_string(question.get(), CTRL_ATTR_FAMILY_NAME, name));
-    if (cv_netlink_call(nl, question.get(), 0, Out(reply)) < 0 || !reply) {
+    const int r = cv_netlink_call(nl, question.get(), 0, Out(reply));
+    if (r < 0 && r != -ENOENT) // no answer to the question
+        return r;
+    if (!reply) {
         OwnedFamily unavailable; // remembered, so that nobody asks again
         const GenlFamily *remembered;
         if (new_family(name, set, Out(unavailable)) >= 0)

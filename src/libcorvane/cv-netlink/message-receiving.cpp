@@ -113,16 +113,27 @@ static int parse_message_one(cv_netlink *nl, uint32_t group, const nlmsghdr *hea
     return 1;
 }
 
+// The kernel tells there when it had to give up.
+static int error_at_end(const nlmsghdr *done) {
+    int error = 0;
+    if (done->nlmsg_len >= NLMSG_LENGTH(sizeof error))
+        memcpy(&error, reinterpret_cast<const char *>(done) + NLMSG_HDRLEN, sizeof error);
+    return error;
+}
+
 // The parts of a reply form a ring while it is incomplete, so that appending one takes no walk through them.
 static int place_part(cv_netlink *nl, OwnedNetlinkMessage m) {
     void *key = serial_key(m->header->nlmsg_seq);
     auto *last = hashmap_get<cv_netlink_message>(nl->partial_by_serial, key);
     if (m->header->nlmsg_type == NLMSG_DONE) {
+        const int error = error_at_end(m->header);
         if (last) {
             hashmap_remove(nl->partial_by_serial, key);
             m.reset(last->next);
             last->next = nullptr;
         }
+        if (error < 0) // the parts aren't all
+            TRY(message_new_synthetic_error(nl, error, pointer_number<uint32_t>(key), Out(m)));
         TRY(netlink_queue_received_message(nl, m.get()));
         return 1;
     }
@@ -178,16 +189,19 @@ int socket_read_message(cv_netlink *nl) {
         log_debug("cv-netlink: received invalid message, discarding %zu bytes of incoming message", left);
         return 0;
     }
-    bool queued = false;
+    int result = 0;
     while (message_fits(header, left)) {
         OwnedNetlinkMessage m;
-        if (TRY(parse_message_one(nl, group, header, Out(m))) > 0)
-            queued = TRY(place_message(nl, static_cast<OwnedNetlinkMessage &&>(m))) > 0 || queued;
+        int r = parse_message_one(nl, group, header, Out(m));
+        if (r > 0)
+            r = place_message(nl, static_cast<OwnedNetlinkMessage &&>(m));
+        if (result >= 0 && r != 0) // after an error, the others are taken in all the same
+            result = r;
         const size_t step = NLMSG_ALIGN(header->nlmsg_len);
         left = step < left ? left - step : 0;
         header = reinterpret_cast<const nlmsghdr *>(reinterpret_cast<const char *>(header) + step);
     }
     if (left > 0)
         log_debug("cv-netlink: discarding trailing %zu bytes of incoming message", left);
-    return queued;
+    return result;
 }

@@ -116,6 +116,11 @@ TEST(NetlinkConnection, AsksTheKernel) {
             ASSERT_EQ(cv_netlink_message_set_request_dump(m.get(), true), 0);
             EXPECT_EQ(cv_netlink_call(nl.get(), m.get(), 0, Out(nothing)), 0);
             EXPECT_FALSE(nothing);
+
+            // What goes wrong in the middle is told at the end.
+            ASSERT_EQ(cv_rtnl_message_new_addr(nl.get(), Out(m), RTM_GETADDR, 9999, AF_INET), 0);
+            ASSERT_EQ(cv_netlink_message_set_request_dump(m.get(), true), 0);
+            EXPECT_EQ(cv_netlink_call(nl.get(), m.get(), 0, Out(nothing)), -ENODEV);
         }
         EXPECT_EQ(open_descriptors(), before);
     });
