@@ -143,7 +143,10 @@ cv_resolve *cv_resolve_ref(cv_resolve *r) {
     return r;
 }
 
-cv_resolve *cv_resolve_unref(cv_resolve *r) { return r && --r->n_ref == 0 ? resolve_free(r) : nullptr; }
+// A forked child shares the sockets with its parent, which goes on using them.
+cv_resolve *cv_resolve_unref(cv_resolve *r) {
+    return r && !resolve_pid_changed(r) && --r->n_ref == 0 ? resolve_free(r) : nullptr;
+}
 
 int cv_resolve_new(cv_resolve **ret) {
     check_return(ret, -EINVAL);
@@ -173,9 +176,10 @@ int cv_resolve_new(cv_resolve **ret) {
 }
 
 int cv_resolve_default(cv_resolve **ret) {
+    const bool there = default_resolve && !resolve_pid_changed(default_resolve);
     if (!ret)
-        return default_resolve != nullptr;
-    if (default_resolve) {
+        return there;
+    if (there) {
         *ret = cv_resolve_ref(default_resolve);
         return 0;
     }
@@ -221,6 +225,8 @@ static int start_threads(cv_resolve *r) {
 
 static int alloc_query(cv_resolve *r, bool floating, RecordType type, void *userdata,
                        cv_resolve_query **ret) {
+    if (r->dead) // nobody may be left to answer
+        return -ECONNABORTED;
     if (r->n_queries >= QUERIES_MAX)
         return -ENOBUFS;
     TRY(start_threads(r));

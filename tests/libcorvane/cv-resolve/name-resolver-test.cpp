@@ -82,7 +82,17 @@ TEST(NameResolver, AnswersBothWays) {
         EXPECT_EQ(cv_resolve_getaddrinfo(r.get(), nullptr, std::string(20000, 'x').c_str(), nullptr, nullptr,
                                          take_addresses, &bad),
                   -ENAMETOOLONG);
-        run_in_child([&] { EXPECT_EQ(cv_resolve_process(r.get()), -ECHILD); });
+        run_in_child([&] {
+            EXPECT_EQ(cv_resolve_process(r.get()), -ECHILD);
+            r.reset();
+        });
+        names.clear();
+        ASSERT_EQ(cv_resolve_getnameinfo(r.get(), nullptr, sa, sizeof(address),
+                                         NI_NUMERICHOST | NI_NUMERICSERV, CV_RESOLVE_GET_HOST, take_names,
+                                         &names),
+                  0);
+        finish(r.get());
+        EXPECT_EQ(names, "0 192.0.2.9 -");
     }
     EXPECT_EQ(open_descriptors(), before);
 }
