@@ -5,22 +5,9 @@
 #include "libcorvane/cv-event/event-source.h"
 
 #include <sys/epoll.h>
-#include <sys/stat.h>
 
 // Say how a source looks at its file, not what it wants to hear.
 constexpr uint32_t SOURCE_ONLY_FLAGS = IN_ONESHOT | IN_DONT_FOLLOW | IN_ONLYDIR | IN_EXCL_UNLINK;
-
-static void inode_data_hash_func(const InodeData *d, SiphashState *state) {
-    siphash24_compress_value(d->device, state);
-    siphash24_compress_value(d->inode, state);
-}
-
-static int inode_data_compare(const InodeData *a, const InodeData *b) {
-    const int order = compare_values(a->device, b->device);
-    return order != 0 ? order : compare_values(a->inode, b->inode);
-}
-
-static constexpr hash_ops inode_data_hash_ops = typed_hash_ops<inode_data_hash_func, inode_data_compare>;
 
 static void event_inotify_data_drop(cv_event *e, InotifyData *d, size_t size) {
     check(size <= d->filled);
@@ -32,22 +19,17 @@ static void event_inotify_data_drop(cv_event *e, InotifyData *d, size_t size) {
 }
 
 static void event_free_inotify_data(cv_event *e, InotifyData *d) {
-    check(hashmap_isempty(d->inodes) && hashmap_isempty(d->watches));
+    check(!d->inodes && hashmap_isempty(d->watches));
     if (d->filled > 0)
         event_inotify_data_drop(e, d, d->filled);
-    hashmap_free(d->inodes);
     hashmap_free(d->watches);
     hashmap_remove(e->inotify_data, &d->priority);
-    if (d->fd >= 0) {
-        if (!event_origin_changed(e) && epoll_ctl(e->epoll_fd, EPOLL_CTL_DEL, d->fd, nullptr) < 0)
-            log_debug_errno(errno, "Failed to remove inotify fd from epoll, ignoring: %m");
-        safe_close(d->fd);
-    }
+    epoll_close(e, d->fd);
     free(d);
 }
 
 static void event_gc_inotify_data(cv_event *e, InotifyData *d) {
-    if (hashmap_isempty(d->inodes) && d->n_busy == 0)
+    if (!d->inodes && d->n_busy == 0)
         event_free_inotify_data(e, d);
 }
 
@@ -56,22 +38,16 @@ static int event_make_inotify_data(cv_event *e, int64_t priority, InotifyData **
         *ret = known;
         return 0;
     }
-    OwnedFd fd(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
-    if (!fd)
-        return -errno;
-    fd.reset(fd_move_above_stdio(fd.release()));
-    OwnedBlock<InotifyData> d(allocate_zeroed<InotifyData>());
-    if (!d)
-        return -ENOMEM;
+    OwnedBlock<InotifyData> d(TRY_NEW(allocate_zeroed<InotifyData>()));
     d->wakeup = WAKEUP_INOTIFY_DATA;
     d->priority = priority;
     TRY(hashmap_ensure_put(&e->inotify_data, &uint64_hash_ops, &d->priority, d.get()));
-    const int r = epoll_watch(e, fd.get(), false, EPOLLIN, d.get());
-    if (r < 0) {
+    d->fd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    d->fd = d->fd < 0 ? -errno : epoll_adopt(e, d->fd, d.get());
+    if (d->fd < 0) {
         hashmap_remove(e->inotify_data, &d->priority);
-        return r;
+        return d->fd;
     }
-    d->fd = fd.release();
     *ret = d.release();
     return 1;
 }
@@ -103,7 +79,7 @@ static void event_free_inode_data(cv_event *e, InodeData *d) {
             log_debug_errno(errno, "Failed to remove watch descriptor %i from inotify, ignoring: %m", d->watch);
         hashmap_remove(d->owner->watches, number_pointer(d->watch));
     }
-    hashmap_remove(d->owner->inodes, d);
+    list_remove<&InodeData::on_instance>(d->owner->inodes, d);
     free(d);
 }
 
@@ -115,19 +91,26 @@ static void event_gc_inode_data(cv_event *e, InodeData *d) {
     event_gc_inotify_data(e, owner);
 }
 
-static int event_make_inode_data(InotifyData *owner, uint64_t device, uint64_t inode, InodeData **ret) {
-    const InodeData key{.inode = inode, .device = device};
-    if (auto *known = hashmap_get<InodeData>(owner->inodes, &key)) {
-        *ret = known;
-        return 0;
+// The watch tells whether a file is known. Its number doesn't: a new file can have that of a deleted one.
+static int event_make_inode_data(InotifyData *owner, int fd, uint32_t mask, InodeData **ret) {
+    mask &= ~SOURCE_ONLY_FLAGS;
+    check_return(mask != 0, -EINVAL);
+    TRY(hashmap_ensure_allocated(&owner->watches, nullptr));
+    const int watch = TRY(inotify_add_watch_fd(owner->fd, fd, mask | IN_MASK_ADD));
+    auto *d = hashmap_get<InodeData>(owner->watches, number_pointer(watch));
+    if (!d) {
+        d = make_object(InodeData{.fd = -EBADF, .watch = watch, .owner = owner});
+        const int r = d ? hashmap_put(owner->watches, number_pointer(watch), d) : -ENOMEM;
+        if (r < 0) {
+            (void) inotify_rm_watch(owner->fd, watch);
+            free(d);
+            return r;
+        }
+        list_prepend<&InodeData::on_instance>(owner->inodes, d);
     }
-    OwnedBlock<InodeData> d(
-        make_object(InodeData{.inode = inode, .device = device, .fd = -EBADF, .watch = -1, .owner = owner}));
-    if (!d)
-        return -ENOMEM;
-    TRY(hashmap_ensure_put(&owner->inodes, &inode_data_hash_ops, d.get(), d.get()));
-    *ret = d.release();
-    return 1;
+    d->combined_mask |= mask;
+    *ret = d;
+    return 0;
 }
 
 // What all sources together want to hear. Only when each of them looks away from deleted files does the watch.
@@ -142,23 +125,9 @@ static uint32_t combined_mask(const InodeData *d) {
 
 static int inode_data_realize_watch(InodeData *d) {
     const uint32_t mask = combined_mask(d);
-    if (d->watch >= 0 && d->combined_mask == mask)
+    if (d->combined_mask == mask)
         return 0;
-    InotifyData *owner = d->owner;
-    TRY(hashmap_ensure_allocated(&owner->watches, nullptr));
-    const int watch = TRY(inotify_add_watch_fd(owner->fd, d->fd, mask));
-    if (d->watch < 0) {
-        const int r = hashmap_put(owner->watches, number_pointer(watch), d);
-        if (r < 0) {
-            (void) inotify_rm_watch(owner->fd, watch);
-            return r;
-        }
-        d->watch = watch;
-    } else if (d->watch != watch) {
-        log_debug("Weird, the watch descriptor we already knew for this inode changed?");
-        (void) inotify_rm_watch(owner->fd, watch);
-        return -EINVAL;
-    }
+    TRY(inotify_add_watch_fd(d->owner->fd, d->fd, mask));
     d->combined_mask = mask;
     return 1;
 }
@@ -263,9 +232,6 @@ static int event_add_inotify_fd_internal(cv_event *e, cv_event_source **ret, int
     check_origin(e);
     if (mask & IN_MASK_ADD)
         return -EINVAL;
-    struct stat status;
-    if (fstat(fd, &status) < 0)
-        return -errno;
 
     NewSource s(source_new(e, !ret, SOURCE_INOTIFY));
     if (!s)
@@ -279,7 +245,7 @@ static int event_add_inotify_fd_internal(cv_event *e, cv_event_source **ret, int
     InotifyData *d;
     InodeData *inode;
     TRY(event_make_inotify_data(e, s->priority, &d));
-    int r = event_make_inode_data(d, status.st_dev, status.st_ino, &inode);
+    int r = event_make_inode_data(d, fd, mask, &inode);
     if (r < 0) {
         event_gc_inotify_data(e, d);
         return r;
@@ -340,7 +306,7 @@ int inotify_source_set_priority(cv_event_source *s, int64_t priority) {
     InotifyData *d;
     InodeData *inode;
     TRY(event_make_inotify_data(s->event, priority, &d));
-    int r = event_make_inode_data(d, old->device, old->inode, &inode);
+    int r = event_make_inode_data(d, old->fd, source->mask, &inode);
     if (r < 0) {
         event_gc_inotify_data(s->event, d);
         return r;
@@ -372,11 +338,11 @@ int inotify_source_set_priority(cv_event_source *s, int64_t priority) {
     return 0;
 }
 
-int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events, int64_t threshold) {
+int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events) {
     if (events == 0)
         return 0;
     check_return(events == EPOLLIN, -EIO);
-    if (d->n_pending > 0 || d->filled > 0 || d->priority > threshold)
+    if (d->n_pending > 0 || d->filled > 0)
         return 0;
     const ssize_t length = read(d->fd, d->buffer, sizeof(d->buffer));
     if (length < 0)
@@ -384,17 +350,16 @@ int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events, int64_
     check(length > 0);
     d->filled = static_cast<size_t>(length);
     list_prepend<&InotifyData::buffered>(e->buffered_inotify, d);
-    return 1;
+    return 0;
 }
 
-static int offer(InodeData *inode, uint32_t mask) {
+static void offer(InodeData *inode, uint32_t mask) {
     for (InotifySource *source : each_in_list<&InotifySource::on_inode>(inode->sources)) {
         const bool wanted = (mask & (IN_IGNORED | IN_UNMOUNT | IN_Q_OVERFLOW)) ||
                             (source->mask & mask & IN_ALL_EVENTS);
         if (wanted && event_source_is_online(source))
-            TRY(source_set_pending(source, true));
+            source_set_pending(source, true);
     }
-    return 0;
 }
 
 // Finds the next event that any source wants.
@@ -407,8 +372,8 @@ static int process_inotify_data(cv_event *e, InotifyData *d) {
             return -EIO;
         const auto *event = reinterpret_cast<const inotify_event *>(d->buffer);
         if (event->mask & IN_Q_OVERFLOW) {
-            for (auto *inode : values<InodeData>(d->inodes))
-                TRY(offer(inode, event->mask));
+            for (InodeData *inode : each_in_list<&InodeData::on_instance>(d->inodes))
+                offer(inode, event->mask);
         } else {
             auto *inode = hashmap_get<InodeData>(d->watches, number_pointer(event->wd));
             if (inode && (event->mask & IN_IGNORED)) {
@@ -416,18 +381,17 @@ static int process_inotify_data(cv_event *e, InotifyData *d) {
                 inode->watch = -1;
             }
             if (inode)
-                TRY(offer(inode, event->mask));
+                offer(inode, event->mask);
         }
         if (d->n_pending > 0)
-            return 1;
+            return 0;
         event_inotify_data_drop(e, d, first_event_size(d));
     }
     return 0;
 }
 
 int process_inotify(cv_event *e) {
-    int done = 0;
     for (InotifyData *d : each_in_list<&InotifyData::buffered>(e->buffered_inotify))
-        done += TRY(process_inotify_data(e, d));
-    return done;
+        TRY(process_inotify_data(e, d));
+    return 0;
 }

@@ -19,6 +19,21 @@ void epoll_forget(cv_event_source *s, int fd) {
                         source_type_name(s->type));
 }
 
+int epoll_adopt(cv_event *e, int fd, void *record) {
+    fd = fd_move_above_stdio(fd);
+    const int r = epoll_watch(e, fd, false, EPOLLIN, record);
+    if (r < 0)
+        safe_close(fd);
+    return r < 0 ? r : fd;
+}
+
+int epoll_close(cv_event *e, int fd) {
+    // Closed only, it would still be reported as long as a forked child holds a copy.
+    if (fd >= 0 && !event_origin_changed(e) && epoll_ctl(e->epoll_fd, EPOLL_CTL_DEL, fd, nullptr) < 0)
+        log_debug_errno(errno, "Failed to remove file descriptor %i from epoll, ignoring: %m", fd);
+    return safe_close(fd);
+}
+
 int source_io_register(cv_event_source *s, int enabled, uint32_t events) {
     auto *io = as<IoSource>(s);
     TRY(epoll_watch(s->event, io->fd, io->registered, events | (enabled == CV_EVENT_ONESHOT ? uint32_t{EPOLLONESHOT} : 0), s));
@@ -152,7 +167,7 @@ int cv_event_source_set_io_events(cv_event_source *s, uint32_t events) {
     auto *io = as<IoSource>(s);
     if (io->events == events && !(events & EPOLLET)) // an edge-triggered descriptor is armed anew this way
         return 0;
-    TRY(source_set_pending(s, false));
+    source_set_pending(s, false);
     if (event_source_is_online(s))
         TRY(source_io_register(s, s->enabled, events));
     io->events = events;
@@ -202,7 +217,7 @@ int cv_event_add_defer(cv_event *e, cv_event_source **ret, cv_event_handler call
     as<HandlerSource>(s.get())->callback = callback ? callback : generic_exit_callback;
     s->userdata = userdata;
     s->enabled = CV_EVENT_ONESHOT;
-    TRY(source_set_pending(s.get(), true));
+    source_set_pending(s.get(), true);
     return hand_over(s, ret);
 }
 

@@ -101,9 +101,11 @@ int cv_event_new(cv_event **ret) {
 }
 
 int cv_event_default(cv_event **ret) {
+    // A forked child needs one of its own.
+    const bool there = default_event && !event_origin_changed(default_event);
     if (!ret)
-        return default_event != nullptr;
-    if (default_event) {
+        return there;
+    if (there) {
         *ret = cv_event_ref(default_event);
         return 0;
     }
@@ -175,6 +177,9 @@ int generic_exit_callback(cv_event_source *s, void *userdata) {
 }
 
 cv_event_source *source_new(cv_event *e, bool floating, EventSourceType type) {
+    // What comes in for a source is told only once: there must be room to keep it.
+    if (e->pending.reserve(e->n_sources + 1) < 0)
+        return nullptr;
     auto *s = static_cast<cv_event_source *>(calloc(1, source_kinds[type]->size));
     if (!s)
         return nullptr;
@@ -236,7 +241,7 @@ int event_source_online(cv_event_source *s, int enabled, bool ratelimited) {
     check(enabled != CV_EVENT_OFF || !ratelimited);
     // What came in while the source was off doesn't count.
     if (s->enabled == CV_EVENT_OFF && enabled != CV_EVENT_OFF && !stays_pending(s))
-        TRY(source_set_pending(s, false));
+        source_set_pending(s, false);
     if (enabled == CV_EVENT_OFF || ratelimited) {
         s->enabled = static_cast<int8_t>(enabled);
         s->ratelimited = ratelimited;
@@ -251,20 +256,19 @@ int event_source_online(cv_event_source *s, int enabled, bool ratelimited) {
     return 1;
 }
 
-int event_source_offline(cv_event_source *s, int enabled, bool ratelimited) {
+void event_source_offline(cv_event_source *s, int enabled, bool ratelimited) {
     check(enabled == CV_EVENT_OFF || ratelimited);
     const bool was_online = event_source_is_online(s);
     const bool forgets = s->enabled != CV_EVENT_OFF && enabled == CV_EVENT_OFF && !stays_pending(s);
     if (EVENT_SOURCE_IS_TIME(s->type)) // takes its place among the timers at once, not first that of one that waits
         s->enabled = static_cast<int8_t>(enabled);
     if (forgets)
-        TRY(source_set_pending(s, false));
+        source_set_pending(s, false);
     s->enabled = static_cast<int8_t>(enabled);
     s->ratelimited = ratelimited;
     if (source_kind(s).go_offline)
         source_kind(s).go_offline(s, was_online);
     resort_after_change(s);
-    return 1;
 }
 
 cv_event_source *cv_event_source_ref(cv_event_source *s) {
@@ -372,7 +376,7 @@ int cv_event_source_get_enabled(cv_event_source *s, int *ret) {
 
 int switch_watched_source(cv_event_source *s, int enabled) {
     if (enabled == CV_EVENT_OFF) {
-        TRY(event_source_offline(s, enabled, s->ratelimited));
+        event_source_offline(s, enabled, s->ratelimited);
     } else if (s->enabled != CV_EVENT_OFF) {
         // The kernel tells of a one-shot descriptor only once, until it is asked again.
         if (enabled == CV_EVENT_ON && event_source_is_online(s) && s->wakeup == WAKEUP_EVENT_SOURCE)

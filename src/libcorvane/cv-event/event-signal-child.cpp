@@ -16,6 +16,7 @@
 constexpr int SIGNALS = 65;
 
 static bool signal_is_valid(int signal) { return signal > 0 && signal < SIGNALS; }
+static uint64_t bit_of(int signal) { return uint64_t{1} << (signal - 1); }
 
 static SignalSource *source_of_signal(const cv_event *e, int signal) {
     return e->signal_sources ? e->signal_sources[signal] : nullptr;
@@ -27,8 +28,14 @@ static SignalData *signal_data_of(const cv_event *e, int64_t priority) {
 
 static void free_signal_data(cv_event *e, SignalData *d) {
     hashmap_remove(e->signal_data, &d->priority);
-    safe_close(d->fd);
+    epoll_close(e, d->fd);
     free(d);
+}
+
+// Changes what a descriptor reads, or makes one.
+static int read_signals(int fd, uint64_t signals) {
+    const long r = syscall(SYS_signalfd4, fd, &signals, sizeof(signals), SFD_NONBLOCK | SFD_CLOEXEC);
+    return r < 0 ? -errno : static_cast<int>(r);
 }
 
 int event_make_signal_data(cv_event *e, int signal, SignalData **ret) {
@@ -38,72 +45,51 @@ int event_make_signal_data(cv_event *e, int signal, SignalData **ret) {
     const int64_t priority = source ? source->priority : CV_EVENT_PRIORITY_NORMAL;
 
     SignalData *d = signal_data_of(e, priority);
-    if (d && sigismember(&d->sigset, signal) > 0) {
-        if (ret)
-            *ret = d;
-        return 0;
-    }
-    const bool made = !d;
-    if (made) {
-        d = make_object(SignalData{.wakeup = WAKEUP_SIGNAL_DATA, .fd = -EBADF, .priority = priority});
-        if (!d)
-            return -ENOMEM;
-        const int r = hashmap_ensure_put(&e->signal_data, &uint64_hash_ops, &d->priority, d);
-        if (r < 0) {
-            free(d);
-            return r;
+    if (d) {
+        TRY(read_signals(d->fd, d->signals | bit_of(signal)));
+    } else {
+        OwnedBlock<SignalData> made(
+            TRY_NEW(make_object(SignalData{.wakeup = WAKEUP_SIGNAL_DATA, .priority = priority})));
+        TRY(hashmap_ensure_put(&e->signal_data, &uint64_hash_ops, &made->priority, made.get()));
+        int fd = read_signals(-1, bit_of(signal));
+        if (fd >= 0)
+            fd = epoll_adopt(e, fd, made.get());
+        if (fd < 0) {
+            hashmap_remove(e->signal_data, &made->priority);
+            return fd;
         }
+        d = made.release();
+        d->fd = fd;
     }
-    OnExit discard([&] {
-        if (made)
-            free_signal_data(e, d);
-    });
-
-    sigset_t wanted = d->sigset;
-    sigaddset(&wanted, signal);
-    const int fd = signalfd(d->fd < 0 ? -1 : d->fd, &wanted, SFD_NONBLOCK | SFD_CLOEXEC);
-    if (fd < 0)
-        return -errno;
-    d->sigset = wanted;
-    if (d->fd < 0) {
-        d->fd = fd_move_above_stdio(fd);
-        TRY(epoll_watch(e, d->fd, false, EPOLLIN, d));
-    }
-    discard.dismiss();
+    d->signals |= bit_of(signal);
     if (ret)
         *ret = d;
     return 0;
 }
 
 void event_unmask_signal_data(cv_event *e, SignalData *d, int signal) {
-    if (sigismember(&d->sigset, signal) <= 0)
+    if (!(d->signals & bit_of(signal)))
         return;
-    sigdelset(&d->sigset, signal);
-    if (sigisemptyset(&d->sigset)) {
+    d->signals &= ~bit_of(signal);
+    if (d->signals == 0) {
         free_signal_data(e, d);
         return;
     }
-    if (!event_origin_changed(e) && signalfd(d->fd, &d->sigset, SFD_NONBLOCK | SFD_CLOEXEC) < 0)
-        log_debug_errno(errno, "Failed to unset signal bit, ignoring: %m");
+    const int r = event_origin_changed(e) ? 0 : read_signals(d->fd, d->signals);
+    if (r < 0)
+        log_debug_errno(r, "Failed to unset signal bit, ignoring: %m");
 }
 
-void event_gc_signal_data(cv_event *e, const int64_t *priority, int signal) {
+void event_gc_signal_data(cv_event *e, int signal) {
     if (signal == SIGCHLD && e->n_online_child_sources > 0)
         return;
     const SignalSource *source = source_of_signal(e, signal);
     if (source && event_source_is_online(source))
         return;
 
-    // The signal may be read at any of these priorities.
-    const auto forget = [&](int64_t at) {
-        if (SignalData *d = signal_data_of(e, at))
-            event_unmask_signal_data(e, d, signal);
-    };
-    if (priority)
-        forget(*priority);
-    if (source)
-        forget(source->priority);
-    forget(CV_EVENT_PRIORITY_NORMAL);
+    // For children it is read at the priority that its source had when they came.
+    for (auto *d : values<SignalData>(e->signal_data))
+        event_unmask_signal_data(e, d, signal);
 }
 
 int signal_source_set_priority(cv_event_source *s, int64_t priority) {
@@ -150,7 +136,7 @@ const SourceKind signal_kind = {
         SignalData *d;
         const int r = event_make_signal_data(s->event, as<SignalSource>(s)->signal, &d);
         if (r < 0) {
-            event_gc_signal_data(s->event, &s->priority, as<SignalSource>(s)->signal);
+            event_gc_signal_data(s->event, as<SignalSource>(s)->signal);
             return r;
         }
         if (s->pending && !d->current)
@@ -160,7 +146,7 @@ const SourceKind signal_kind = {
     .go_offline = [](cv_event_source *s, bool) {
         // A source that rests keeps its signal, but must not hold up the others of its priority.
         signal_source_not_pending(s);
-        event_gc_signal_data(s->event, &s->priority, as<SignalSource>(s)->signal);
+        event_gc_signal_data(s->event, as<SignalSource>(s)->signal);
     },
     .disconnect = [](cv_event_source *s) {
         const auto *source = as<SignalSource>(s);
@@ -169,7 +155,7 @@ const SourceKind signal_kind = {
         signal_source_not_pending(s);
         if (source_of_signal(s->event, source->signal) == source)
             s->event->signal_sources[source->signal] = nullptr;
-        event_gc_signal_data(s->event, &s->priority, source->signal);
+        event_gc_signal_data(s->event, source->signal);
         if (source->unblock)
             unblock_signal(source->signal);
     },
@@ -232,13 +218,11 @@ int cv_event_source_get_signal(cv_event_source *s) {
     return as<SignalSource>(s)->signal;
 }
 
-int process_signal(cv_event *e, SignalData *d, uint32_t events, int64_t *min_priority) {
+int process_signal(cv_event *e, SignalData *d, uint32_t events) {
     check_return(events == EPOLLIN, -EIO);
-    if (sigismember(&d->sigset, SIGCHLD) > 0)
+    if (d->signals & bit_of(SIGCHLD))
         e->need_process_child = true;
-    if (d->current)
-        return 0;
-    for (;;) {
+    while (!d->current) {
         signalfd_siginfo info;
         const ssize_t length = read(d->fd, &info, sizeof(info));
         if (length < 0)
@@ -247,16 +231,14 @@ int process_signal(cv_event *e, SignalData *d, uint32_t events, int64_t *min_pri
             return -EIO;
         check(signal_is_valid(static_cast<int>(info.ssi_signo)));
         SignalSource *source = source_of_signal(e, static_cast<int>(info.ssi_signo));
-        if (!source || source->pending)
+        if (!source || source->pending || source->enabled == CV_EVENT_OFF)
             continue;
         source->siginfo = info;
-        d->current = source;
-        TRY(source_set_pending(source, true));
-        if (source->priority > *min_priority)
-            return 0;
-        *min_priority = source->priority;
-        return 1;
+        source_set_pending(source, true);
+        if (event_source_is_online(source)) // one that rests holds nobody up
+            d->current = source;
     }
+    return 0;
 }
 
 static int set_signal_exit(cv_event *e, int signal, cv_event_source **slot) {
@@ -300,10 +282,10 @@ static bool means_end(int code) { return code == CLD_EXITED || code == CLD_KILLE
 
 static int source_child_pidfd_register(cv_event_source *s, int enabled) {
     auto *child = as<ChildSource>(s);
-    if (watched_by_pidfd(child) && !child->exited)
+    if (watched_by_pidfd(child) && !child->waited)
         TRY(epoll_watch(s->event, child->pidfd, child->registered,
                         EPOLLIN | (enabled == CV_EVENT_ONESHOT ? uint32_t{EPOLLONESHOT} : 0), s));
-    child->registered = !child->exited;
+    child->registered = !child->waited;
     return 0;
 }
 
@@ -321,7 +303,7 @@ static int start_watching(cv_event_source *s, int enabled) {
         return source_child_pidfd_register(s, enabled);
     const int r = event_make_signal_data(s->event, SIGCHLD, nullptr);
     if (r < 0) {
-        event_gc_signal_data(s->event, &s->priority, SIGCHLD);
+        event_gc_signal_data(s->event, SIGCHLD);
         return r;
     }
     s->event->need_process_child = true;
@@ -331,8 +313,7 @@ static int start_watching(cv_event_source *s, int enabled) {
 static void stop_watching(cv_event_source *s) {
     if (watched_by_pidfd(as<ChildSource>(s)))
         source_child_pidfd_unregister(s);
-    else
-        event_gc_signal_data(s->event, &s->priority, SIGCHLD);
+    event_gc_signal_data(s->event, SIGCHLD); // the last child to go may not be the one that needed it
 }
 
 static void kill_child(const ChildSource *child) {
@@ -393,11 +374,12 @@ const SourceKind child_kind = {
         const bool ended = means_end(child->siginfo.si_code);
         const int r = child->callback(s, &child->siginfo, s->userdata);
         // Until here the process could be looked at. Its descriptor stays readable for ever.
-        if (ended) {
+        if (ended)
             reap(child, WNOHANG);
-            if (s->event)
-                source_child_pidfd_unregister(s);
-        }
+        if (s->event && ended)
+            source_child_pidfd_unregister(s);
+        else if (s->event)
+            s->event->need_process_child = true; // what came meanwhile has had its signal already
         return r;
     },
 };
@@ -540,7 +522,9 @@ int cv_event_source_send_child_signal(cv_event_source *s, int signal, const sigi
 }
 
 // Looks whether the child has anything new to say, without reaping it.
-static int look_at_child(ChildSource *child) {
+int look_at_child(ChildSource *child) {
+    if (child->pending || !event_source_is_online(child) || child->waited)
+        return 0;
     child->siginfo = {};
     const int peek = child->options & WEXITED ? WNOWAIT : 0;
     if (waitid(P_PID, static_cast<id_t>(child->pid), &child->siginfo, WNOHANG | peek | child->options) < 0)
@@ -550,34 +534,22 @@ static int look_at_child(ChildSource *child) {
     if (means_end(child->siginfo.si_code)) {
         child->exited = true;
     } else if (peek) {
-        // A stop or a continuation isn't needed any more: take it, or it is reported again.
+        // A stop or a continuation isn't needed any more: take it, or it is reported again. Leave what followed.
+        const int seen = child->siginfo.si_code == CLD_CONTINUED ? WCONTINUED : WSTOPPED;
         siginfo_t taken;
-        (void) waitid(P_PID, static_cast<id_t>(child->pid), &taken, WNOHANG | (child->options & ~WEXITED));
+        (void) waitid(P_PID, static_cast<id_t>(child->pid), &taken, WNOHANG | seen);
     }
-    return source_set_pending(child, true);
+    source_set_pending(child, true);
+    return 0;
 }
 
-int process_child(cv_event *e, int64_t threshold, int64_t *ret_min_priority) {
-    *ret_min_priority = threshold;
+int process_child(cv_event *e) {
     e->need_process_child = false;
-
-    bool something_new = false;
+    int result = 0;
     for (auto *child : values<ChildSource>(e->child_sources)) {
-        if (child->priority > threshold || child->pending || !event_source_is_online(child) || child->exited ||
-            watched_by_pidfd(child))
-            continue;
-        if (TRY(look_at_child(child)) == 0)
-            continue;
-        something_new = true;
-        if (child->priority < *ret_min_priority)
-            *ret_min_priority = child->priority;
+        const int r = watched_by_pidfd(child) ? 0 : look_at_child(child);
+        if (result >= 0 && r < 0) // the others need a look all the same: their signal won't come again
+            result = r;
     }
-    return something_new;
-}
-
-int child_source_wake_up(cv_event_source *s) {
-    auto *child = as<ChildSource>(s);
-    if (s->pending || !event_source_is_online(s) || !watched_by_pidfd(child) || child->exited)
-        return 0;
-    return look_at_child(child);
+    return result;
 }

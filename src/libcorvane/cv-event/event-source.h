@@ -54,7 +54,7 @@ struct SignalData {
     WakeupType wakeup;
     int fd;
     int64_t priority;
-    sigset_t sigset;
+    uint64_t signals;         // a bit for each
     cv_event_source *current; // was read last and waits for its callback: until then no other signal is read
 };
 
@@ -63,21 +63,20 @@ struct InotifySource;
 
 // A watched file; all its sources of one priority share the watch.
 struct InodeData {
-    uint64_t inode, device;
-    int fd; // open until the next turn, so that a new source can still change its priority
-    int watch;
+    int fd;    // open until the next turn, so that a new source can still change its priority
+    int watch; // -1 once the kernel has dropped it with the file
     uint32_t combined_mask;
     InotifySource *sources;
     InotifyData *owner;
-    ListLinks<InodeData> to_close;
+    ListLinks<InodeData> on_instance, to_close;
 };
 
 struct InotifyData {
     WakeupType wakeup;
     int fd;
     int64_t priority;
-    Hashmap *inodes;  // by device and inode
-    Hashmap *watches; // by watch descriptor
+    InodeData *inodes;
+    Hashmap *watches; // those of them that the kernel watches, by watch descriptor
     alignas(inotify_event) char buffer[sizeof(inotify_event) + 256];
     size_t filled;
     unsigned n_pending;      // sources that still have to see the first event
@@ -291,7 +290,7 @@ cv_event_source *source_new(cv_event *e, bool floating, EventSourceType type);
 cv_event_source *source_free(cv_event_source *s);
 void source_disconnect(cv_event_source *s);
 int event_source_online(cv_event_source *s, int enabled, bool ratelimited);
-int event_source_offline(cv_event_source *s, int enabled, bool ratelimited);
+void event_source_offline(cv_event_source *s, int enabled, bool ratelimited);
 int switch_watched_source(cv_event_source *s, int enabled);
 int generic_exit_callback(cv_event_source *s, void *userdata);
 
@@ -326,10 +325,11 @@ inline Urgency urgency_of(const cv_event_source *s) { return {s->priority, s->pe
 }
 
 // event-turn
-int source_becomes_pending(cv_event_source *s);
-int source_is_not_pending(cv_event_source *s);
-inline int source_set_pending(cv_event_source *s, bool pending) {
-    return s->pending == pending ? 0 : pending ? source_becomes_pending(s) : source_is_not_pending(s);
+void source_becomes_pending(cv_event_source *s);
+void source_is_not_pending(cv_event_source *s);
+inline void source_set_pending(cv_event_source *s, bool pending) {
+    if (s->pending != pending)
+        pending ? source_becomes_pending(s) : source_is_not_pending(s);
 }
 int event_source_leave_ratelimit(cv_event_source *s, bool run_callback);
 int prepare_prioq_compare(const void *a, const void *b);
@@ -345,6 +345,9 @@ int exit_prioq_compare(const void *a, const void *b);
 int epoll_watch(cv_event *e, int fd, bool registered, uint32_t events, void *record);
 // Takes it out again; a failure is only logged.
 void epoll_forget(cv_event_source *s, int fd);
+// For descriptors of the loop's own. The first takes one over and returns its final number, the second what means none.
+int epoll_adopt(cv_event *e, int fd, void *record);
+int epoll_close(cv_event *e, int fd);
 
 // event-timer
 ClockData *event_get_clock_data(cv_event *e, EventSourceType type);
@@ -370,18 +373,18 @@ usec_t time_of_turn(cv_event *e, clockid_t clock);
 // event-signal-child
 int event_make_signal_data(cv_event *e, int signal, SignalData **ret);
 void event_unmask_signal_data(cv_event *e, SignalData *d, int signal);
-void event_gc_signal_data(cv_event *e, const int64_t *priority, int signal);
+void event_gc_signal_data(cv_event *e, int signal);
 int signal_source_set_priority(cv_event_source *s, int64_t priority);
 void signal_source_not_pending(cv_event_source *s);
-int process_signal(cv_event *e, SignalData *d, uint32_t events, int64_t *min_priority);
-int process_child(cv_event *e, int64_t threshold, int64_t *ret_min_priority);
-int child_source_wake_up(cv_event_source *s);
+int process_signal(cv_event *e, SignalData *d, uint32_t events);
+int process_child(cv_event *e);
+int look_at_child(ChildSource *child);
 void event_drop_signal_exit(cv_event *e);
 
 // event-inotify
 int inotify_source_set_priority(cv_event_source *s, int64_t priority);
 void inotify_source_pending_changed(cv_event_source *s);
-int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events, int64_t threshold);
+int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events);
 int process_inotify(cv_event *e);
 void event_close_inode_data_fds(cv_event *e);
 inline bool event_has_buffered_inotify(const cv_event *e) {

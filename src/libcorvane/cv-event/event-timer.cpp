@@ -63,12 +63,10 @@ struct Window {
 }
 
 int open_clock(cv_event *e, ClockData *d, clockid_t clock) {
-    OwnedFd fd(timerfd_create(clock, TFD_NONBLOCK | TFD_CLOEXEC));
-    if (!fd)
+    const int fd = timerfd_create(clock, TFD_NONBLOCK | TFD_CLOEXEC);
+    if (fd < 0)
         return -errno;
-    fd.reset(fd_move_above_stdio(fd.release()));
-    TRY(epoll_watch(e, fd.get(), false, EPOLLIN, d));
-    d->fd = fd.release();
+    d->fd = TRY(epoll_adopt(e, fd, d));
     return 0;
 }
 
@@ -85,13 +83,15 @@ static void sort_by_window(cv_event_source *s, ClockData *d) {
 
 int event_source_time_prioq_put(cv_event_source *s, ClockData *d) {
     check(EVENT_SOURCE_USES_TIME_PRIOQ(s->type));
+    TRY(d->earliest.reserve(d->earliest.count + 1));
+    TRY(d->latest.reserve(d->latest.count + 1));
     const Window window = window_of(s);
-    const bool rests = window.earliest == USEC_INFINITY;
-    TRY(rests ? d->earliest.put_to_rest(s) : d->earliest.put(s, window.earliest));
-    const int r = rests ? d->latest.put_to_rest(s) : d->latest.put(s, window.latest);
-    if (r < 0) {
-        d->earliest.remove(s);
-        return r;
+    if (window.earliest == USEC_INFINITY) {
+        d->earliest.put_to_rest(s);
+        d->latest.put_to_rest(s);
+    } else {
+        d->earliest.put(s, window.earliest);
+        d->latest.put(s, window.latest);
     }
     clock_moved(s->event, d);
     return 0;
@@ -192,7 +192,7 @@ int process_due_timers(cv_event *e, ClockData *d, clockid_t clock) {
         if (s->ratelimited)
             callback_ran = TRY(event_source_leave_ratelimit(s, true)) > 0 || callback_ran;
         else
-            TRY(source_set_pending(s, true));
+            source_set_pending(s, true);
     }
     return callback_ran;
 }
@@ -263,7 +263,7 @@ int cv_event_source_set_time(cv_event_source *s, uint64_t usec) {
     check_timer(s);
     check_not_finished(s->event);
     check_origin(s->event);
-    TRY(source_set_pending(s, false));
+    source_set_pending(s, false);
     as<TimeSource>(s)->next = usec;
     event_source_time_prioq_reshuffle(s);
     return 0;
@@ -297,7 +297,7 @@ int cv_event_source_set_time_accuracy(cv_event_source *s, uint64_t usec) {
     check_timer(s);
     check_not_finished(s->event);
     check_origin(s->event);
-    TRY(source_set_pending(s, false));
+    source_set_pending(s, false);
     as<TimeSource>(s)->accuracy = usec ? usec : DEFAULT_ACCURACY;
     event_source_time_prioq_reshuffle(s);
     return 0;
@@ -312,13 +312,19 @@ int cv_event_source_get_time_clock(cv_event_source *s, clockid_t *ret) {
     return 0;
 }
 
+// Callbacks may have worked since the turn began.
+[[gnu::noinline]] static usec_t time_when_it_began(const triple_timestamp &turn, clockid_t clock) {
+    const usec_t passed = now(CLOCK_MONOTONIC) - turn.monotonic;
+    return now(clock) - passed;
+}
+
 usec_t time_of_turn(cv_event *e, clockid_t clock) {
     triple_timestamp &turn = e->timestamp;
     usec_t &time = clock == CLOCK_MONOTONIC                                    ? turn.monotonic
                    : clock == CLOCK_REALTIME || clock == CLOCK_REALTIME_ALARM ? turn.realtime
                                                                                : turn.boottime;
     if (time == 0)
-        time = now(clock);
+        time = time_when_it_began(turn, clock);
     return time;
 }
 

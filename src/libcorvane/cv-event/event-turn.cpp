@@ -38,23 +38,23 @@ static void pending_changed(cv_event_source *s) {
         inotify_source_pending_changed(s);
 }
 
-int source_becomes_pending(cv_event_source *s) {
+void source_becomes_pending(cv_event_source *s) {
     check(s->type != SOURCE_EXIT);
     s->pending_iteration = s->event->iteration;
-    auto &queue = s->event->pending;
-    TRY(event_source_is_online(s) ? queue.put(s, urgency_of(s)) : queue.put_to_rest(s));
+    if (event_source_is_online(s))
+        s->event->pending.put(s, urgency_of(s));
+    else
+        s->event->pending.put_to_rest(s);
     s->pending = true;
     if (s->type != SOURCE_IO)
         pending_changed(s);
-    return 1;
 }
 
-int source_is_not_pending(cv_event_source *s) {
+void source_is_not_pending(cv_event_source *s) {
     s->pending = false;
     s->event->pending.remove(s);
     if (s->type != SOURCE_IO)
         pending_changed(s);
-    return 1;
 }
 
 static cv_event_source *event_next_pending(const cv_event *e) { return e->pending.first_item(); }
@@ -88,17 +88,13 @@ static int event_source_enter_ratelimited(cv_event_source *s) {
     ClockData *own_clock = event_get_clock_data(e, s->type);
     if (own_clock)
         event_source_time_prioq_remove(s, own_clock);
-    int r = event_source_time_prioq_put(s, &e->monotonic);
-    if (r >= 0) {
-        r = event_source_offline(s, s->enabled, true);
-        if (r < 0)
-            event_source_time_prioq_remove(s, &e->monotonic);
-    }
+    const int r = event_source_time_prioq_put(s, &e->monotonic);
     if (r < 0) {
         if (own_clock)
             check(event_source_time_prioq_put(s, own_clock) >= 0);
         return r;
     }
+    event_source_offline(s, s->enabled, true);
     event_source_pp_prioq_reshuffle(s);
     log_debug("Event source %p (%s) entered rate limit state.", static_cast<void *>(s), source_name(s));
     return 0;
@@ -167,15 +163,21 @@ static uint64_t present_tick() {
     return static_cast<uint64_t>(tick.tv_sec) * NSEC_PER_SEC + static_cast<uint64_t>(tick.tv_nsec);
 }
 
-// Whether the kernel's clock went on since this was first asked after a wait. Most turns end without the question, and
-// then needn't read a clock.
+static void begin_time(cv_event *e) { e->timestamp = {.monotonic = now(CLOCK_MONOTONIC)}; }
+
+// Whether the kernel's clock went on since this was first asked after a wait.
 static bool tick_has_passed(cv_event *e) {
     const uint64_t tick = present_tick();
     if (e->tick_after_wait == 0) {
         e->tick_after_wait = tick;
-        e->timestamp = {};
+        begin_time(e);
     }
     return tick != e->tick_after_wait;
+}
+
+// Whether something is left to do that the kernel won't report again.
+static bool has_work(const cv_event *e) {
+    return event_next_pending(e) || e->need_process_child || event_has_buffered_inotify(e);
 }
 
 // What comes in now can't run before the next pending source when none is more urgent than that one: it found its place
@@ -211,66 +213,54 @@ static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t t
     return 0;
 }
 
-static int handle_wake_up(cv_event *e, const struct epoll_event &event, int64_t threshold, int64_t *min_priority) {
+static int handle_wake_up(cv_event *e, const struct epoll_event &event) {
     if (event.data.u64 == SOURCE_WATCHDOG)
         return flush_timer(e, e->watchdog_fd, event.events, nullptr);
 
     switch (*static_cast<const WakeupType *>(event.data.ptr)) {
     case WAKEUP_EVENT_SOURCE: {
         auto *s = static_cast<cv_event_source *>(event.data.ptr);
-        if (s->priority > threshold)
-            return 0;
-        if (s->priority < *min_priority)
-            *min_priority = s->priority;
         if (s->type == SOURCE_CHILD)
-            return child_source_wake_up(s);
+            return look_at_child(as<ChildSource>(s));
         if (s->type == SOURCE_IO)
             io_source_wake_up(s, event.events);
         else
             pressure_source_wake_up(s, event.events);
-        return source_set_pending(s, true);
+        source_set_pending(s, true);
+        return 0;
     }
     case WAKEUP_CLOCK_DATA: {
         auto *d = static_cast<ClockData *>(event.data.ptr);
         return flush_timer(e, d->fd, event.events, d);
     }
     case WAKEUP_SIGNAL_DATA:
-        return process_signal(e, static_cast<SignalData *>(event.data.ptr), event.events, min_priority);
+        return process_signal(e, static_cast<SignalData *>(event.data.ptr), event.events);
     case WAKEUP_INOTIFY_DATA:
-        return event_inotify_data_read(e, static_cast<InotifyData *>(event.data.ptr), event.events, threshold);
+        return event_inotify_data_read(e, static_cast<InotifyData *>(event.data.ptr), event.events);
     default:
         check_not_reached();
     }
 }
 
-static int process_epoll(cv_event *e, usec_t timeout, int64_t threshold, int64_t *ret_min_priority) {
-    const size_t wanted = e->n_sources > 0 ? e->n_sources : 1;
+// Takes in all that the kernel reports, also after an error: some things it tells only once.
+static int process_epoll(cv_event *e, usec_t timeout) {
+    constexpr size_t own_descriptors = 6; // the clocks and the watchdog; all others belong to sources
+    const size_t wanted = e->n_sources + own_descriptors;
     if (wanted > e->event_queue_room)
         TRY(grow_event_queue(e, wanted));
-    if (event_has_buffered_inotify(e))
-        timeout = 0;
+    const int n =
+        TRY(epoll_wait_usec(e->epoll_fd, e->event_queue, static_cast<int>(e->event_queue_room), timeout));
+    e->waited = true;
+    e->tick_after_wait = 0;
+    begin_time(e);
 
-    int n;
-    for (;;) {
-        const size_t room = e->event_queue_room;
-        n = TRY(epoll_wait_usec(e->epoll_fd, e->event_queue, static_cast<int>(room), timeout));
-        if (static_cast<size_t>(n) < room || room >= 10 * wanted)
-            break;
-        TRY(grow_event_queue(e, room + wanted));
-        timeout = 0;
+    int result = 0;
+    for (int i = 0; i < n; i++) {
+        const int r = handle_wake_up(e, e->event_queue[i]);
+        if (result >= 0 && r < 0)
+            result = r;
     }
-    if (threshold == INT64_MAX) {
-        e->waited = true;
-        e->tick_after_wait = 0;
-        e->timestamp = {};
-    }
-
-    bool something_new = false;
-    int64_t min_priority = threshold;
-    for (int i = 0; i < n; i++)
-        something_new = TRY(handle_wake_up(e, e->event_queue[i], threshold, &min_priority)) > 0 || something_new;
-    *ret_min_priority = min_priority;
-    return something_new;
+    return result;
 }
 
 static int arm_watchdog(cv_event *e) {
@@ -288,21 +278,19 @@ static int process_watchdog(cv_event *e) {
     return arm_watchdog(e);
 }
 
-// Asks the kernel, and once more for more urgent things whenever something was found.
+// Asks the kernel, and again as long as that brings something more urgent: what is read after an answer may
+// follow from things that the answer didn't hold yet, and that have to run first.
 static int collect_events(cv_event *e, usec_t timeout) {
-    for (int64_t threshold = INT64_MAX;;) {
-        int64_t epoll_priority, child_priority;
-        const bool woken = TRY(process_epoll(e, timeout, threshold, &epoll_priority)) > 0;
-        if (!woken && threshold != INT64_MAX)
+    for (;; timeout = 0) {
+        const cv_event_source *known = event_next_pending(e);
+        TRY(process_epoll(e, timeout));
+        if (e->need_process_child)
+            TRY(process_child(e));
+        if (e->buffered_inotify)
+            TRY(process_inotify(e));
+        const cv_event_source *next = event_next_pending(e);
+        if (next == known || next->priority <= e->most_urgent)
             return 0;
-        const bool child_changed = e->need_process_child && TRY(process_child(e, threshold, &child_priority)) > 0;
-        if (!woken && !child_changed)
-            return 0;
-        threshold = child_changed && child_priority < epoll_priority ? child_priority : epoll_priority;
-        if (threshold <= e->most_urgent) // nobody could come before it
-            return 0;
-        threshold--;
-        timeout = 0;
     }
 }
 
@@ -317,7 +305,7 @@ static int process_timers(cv_event *e) {
 static int wait_for_events(cv_event *e, usec_t timeout) {
     // Since the loop was prepared, a source may have become ready or a clock may have lost its alarm. Clocks needn't wake
     // a loop that doesn't sleep.
-    if (event_next_pending(e))
+    if (has_work(e))
         timeout = 0;
     if (timeout > 0)
         TRY(arm_clocks(e));
@@ -327,8 +315,6 @@ static int wait_for_events(cv_event *e, usec_t timeout) {
     TRY(r);
     if (e->watchdog)
         TRY(process_watchdog(e));
-    if (e->buffered_inotify)
-        TRY(process_inotify(e));
     // After callbacks at the end of a rest, the next turn looks at what they changed.
     if (TRY(process_timers(e)) > 0)
         return 0;
@@ -347,6 +333,7 @@ int cv_event_wait(cv_event *e, uint64_t timeout_usec) {
     check_origin(e);
     check_not_finished(e);
     check_return(e->state == CV_EVENT_ARMED, -EBUSY);
+    const LoopInUse keep(e);
     return wait_turn(e, timeout_usec);
 }
 
@@ -376,12 +363,16 @@ static int get_ready_to_sleep(cv_event *e) {
             e->state = CV_EVENT_PENDING;
             return 1;
         }
-        if (!event_next_pending(e) && !e->need_process_child && !event_has_buffered_inotify(e))
+        if (!has_work(e))
             return get_ready_to_sleep(e);
     }
 
-    // Something waits already: see without delay what else has come in, which may be more urgent.
-    const int r = wait_turn(e, 0);
+    // Something waits already: see without delay what else has come in, which may be more urgent. Callbacks
+    // at the end of a rest can bring new work.
+    int r;
+    do
+        r = wait_turn(e, 0);
+    while (r == 0 && (has_work(e) || e->exit_requested));
     return r == 0 ? get_ready_to_sleep(e) : r;
 }
 
@@ -394,18 +385,18 @@ int cv_event_prepare(cv_event *e) {
     return prepare_turn(e);
 }
 
-static int wake_post_sources(cv_event *e) {
+static void wake_post_sources(cv_event *e) {
     for (auto *post : values<cv_event_source>(e->post_sources))
         if (event_source_is_online(post))
-            TRY(source_set_pending(post, true));
-    return 0;
+            source_set_pending(post, true);
 }
 
 // What came in is handed over now. Deferred work and that of the exit needn't come in, and stay as they are.
 static int stop_pending(cv_event_source *s) {
     if (EVENT_SOURCE_IS_TIME(s->type) && s->enabled == CV_EVENT_ONESHOT)
         return switch_watched_source(s, CV_EVENT_OFF); // one move among the timers instead of two
-    return source_set_pending(s, false);
+    source_set_pending(s, false);
+    return 0;
 }
 
 [[gnu::always_inline]] static inline int source_dispatch(cv_event *e, cv_event_source *s) {
@@ -416,7 +407,7 @@ static int stop_pending(cv_event_source *s) {
     if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
         TRY(stop_pending(s));
     if (e->post_sources && s->type != SOURCE_POST)
-        TRY(wake_post_sources(e));
+        wake_post_sources(e);
 
     int r = 0;
     if (s->type == SOURCE_MEMORY_PRESSURE) {
@@ -545,18 +536,14 @@ static int start_watchdog(cv_event *e) {
         return r;
     TRY(cv_notify(false, "WATCHDOG=1"));
     e->watchdog_last = now(CLOCK_MONOTONIC);
-    e->watchdog_fd = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
-    if (e->watchdog_fd < 0)
+    const int fd = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
+    if (fd < 0)
         return -errno;
+    e->watchdog_fd = TRY(epoll_adopt(e, fd, reinterpret_cast<void *>(uintptr_t{SOURCE_WATCHDOG})));
     const int armed = arm_watchdog(e);
-    struct epoll_event event = {};
-    event.events = EPOLLIN;
-    event.data.u64 = SOURCE_WATCHDOG;
-    if (armed >= 0 && epoll_ctl(e->epoll_fd, EPOLL_CTL_ADD, e->watchdog_fd, &event) >= 0)
-        return 1;
-    const int error = armed < 0 ? armed : -errno;
-    e->watchdog_fd = safe_close(e->watchdog_fd);
-    return error;
+    if (armed < 0)
+        e->watchdog_fd = epoll_close(e, e->watchdog_fd);
+    return armed < 0 ? armed : 1;
 }
 
 int cv_event_set_watchdog(cv_event *e, int on) {
@@ -568,9 +555,8 @@ int cv_event_set_watchdog(cv_event *e, int on) {
         const int r = start_watchdog(e);
         if (r <= 0)
             return r;
-    } else if (e->watchdog_fd >= 0) {
-        (void) epoll_ctl(e->epoll_fd, EPOLL_CTL_DEL, e->watchdog_fd, nullptr);
-        e->watchdog_fd = safe_close(e->watchdog_fd);
+    } else {
+        e->watchdog_fd = epoll_close(e, e->watchdog_fd);
     }
     e->watchdog = on;
     return e->watchdog;

@@ -17,23 +17,18 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
     const Entry *first() const { return active > 0 ? entries : nullptr; }
     Item *first_item() const { return active > 0 ? entries->item : nullptr; }
 
-    int put(Item *item, Rank rank) {
-        if (count == room && !grow())
-            return -ENOMEM;
+    // Makes room for so many items in all: putting them in can't fail then.
+    int reserve(size_t wanted) { return wanted <= room || grow(wanted) ? 0 : -ENOMEM; }
+
+    void put(Item *item, Rank rank) {
         if (active < count)
             lay(count, entries[active].item);
         count++;
         rise(active++, rank, item);
-        return 0;
     }
 
     // The item rests until it gets a rank.
-    int put_to_rest(Item *item) {
-        if (count == room && !grow())
-            return -ENOMEM;
-        lay(count++, item);
-        return 0;
-    }
+    void put_to_rest(Item *item) { lay(count++, item); }
 
     void sort(Item *item, Rank rank) {
         const size_t i = item->*place;
@@ -76,8 +71,8 @@ template <typename Item, unsigned Item::*place, typename Rank> struct RankedQueu
     }
 
 private:
-    [[gnu::noinline]] bool grow() {
-        if (!greedy_realloc(entries, count + 1))
+    [[gnu::noinline]] bool grow(size_t wanted) {
+        if (!greedy_realloc(entries, wanted))
             return false;
         room = malloc_usable_size(entries) / sizeof(Entry);
         return true;

@@ -2,7 +2,9 @@
 
 #include "basic/io/descriptor.h"
 #include "basic/time/time-values.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
@@ -97,6 +99,61 @@ TEST(SignalSources, ARestingSourceHoldsNobodyUp) {
     EXPECT_EQ(seen, "10 12 10 10 "); // nothing got lost meanwhile
 }
 
+// Real-time signals count like the others, and a forked child with copies of the descriptors disturbs nobody.
+TEST(SignalSources, StayWatchedWhenTheOthersOfTheirPriorityGo) {
+    const OwnedEvent loop = new_loop();
+    std::string seen;
+    OwnedEventSource realtime, other;
+    const int signal = SIGRTMIN + 18;
+    ASSERT_EQ(
+        cv_event_add_signal(loop.get(), Out(realtime), signal | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen),
+        0);
+    ASSERT_EQ(
+        cv_event_add_signal(loop.get(), Out(other), SIGUSR1 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
+    other.reset();
+    raise(signal);
+    run(loop.get(), 1);
+    OwnedFdPair ends;
+    ASSERT_EQ(pipe2(ends.fds, O_CLOEXEC), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        close(ends[1]);
+        char none;
+        _exit(read(ends[0], &none, 1) != 0);
+    }
+    ASSERT_EQ(cv_event_source_set_priority(realtime.get(), 5), 0);
+    raise(signal);
+    run(loop.get(), 2);
+    EXPECT_EQ(seen, std::to_string(signal) + " " + std::to_string(signal) + " ");
+    close(ends.release(1));
+    waitpid(child, nullptr, 0);
+}
+
+// What was read from the kernel isn't told again, so it must have its place already.
+TEST(SignalSources, ArriveWhenMemoryIsShort) {
+    for (FailingAllocation nth; nth.again();) {
+        OwnedEvent loop;
+        std::string seen;
+        std::vector<OwnedEventSource> sources(30);
+        bool complete = cv_event_new(Out(loop)) >= 0;
+        for (size_t i = 0; complete && i < sources.size(); i++)
+            complete = cv_event_add_signal(loop.get(), Out(sources[i]),
+                                           (SIGRTMIN + static_cast<int>(i)) | CV_EVENT_SIGNAL_BLOCK,
+                                           note_signal, &seen) >= 0 &&
+                       cv_event_source_set_priority(sources[i].get(), static_cast<int64_t>(i)) >= 0;
+        if (!complete)
+            continue;
+        std::string expected;
+        for (size_t i = 0; i < sources.size(); i++) {
+            raise(SIGRTMIN + static_cast<int>(i));
+            expected += std::to_string(SIGRTMIN + i) + " ";
+        }
+        for (size_t i = 0; i <= sources.size(); i++)
+            (void) cv_event_run(loop.get(), 0);
+        EXPECT_EQ(seen, expected);
+    }
+}
+
 pid_t start_idle_child() {
     const pid_t child = fork();
     if (child == 0) {
@@ -177,6 +234,56 @@ TEST_P(ChildSources, TheLoopGoesOnAfterTheExit) {
         ASSERT_EQ(cv_event_source_set_child_process_own(s.get(), true), 0);
         s.reset();
         EXPECT_EQ(waitpid(other, nullptr, 0), -1);
+    });
+}
+
+// However many end at once, and whatever else they did before.
+TEST_P(ChildSources, NoEndIsMissed) {
+    run_in_child([] {
+        setenv("CORVANE_PIDFD", GetParam(), true);
+        sigset_t set;
+        sigemptyset(&set);
+        sigaddset(&set, SIGCHLD);
+        sigprocmask(SIG_BLOCK, &set, nullptr);
+        const auto before = open_descriptors();
+        OwnedEvent loop = new_loop();
+        const auto note_end = [](cv_event_source *s, const siginfo_t *info, void *userdata) {
+            *static_cast<int *>(userdata) += info->si_code == CLD_KILLED;
+            return cv_event_source_set_enabled(s, CV_EVENT_ONESHOT);
+        };
+        const auto killed = [](pid_t child) {
+            kill(child, SIGKILL);
+            siginfo_t info;
+            ASSERT_EQ(waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOWAIT), 0);
+        };
+        int ended = 0;
+        pid_t children[40];
+        OwnedEventSource sources[std::size(children)];
+        for (size_t i = 0; i < std::size(children); i++) {
+            children[i] = start_idle_child();
+            ASSERT_EQ(cv_event_add_child(loop.get(), Out(sources[i]), children[i],
+                                         i ? WEXITED : WEXITED | WSTOPPED, note_end, &ended),
+                      0);
+        }
+        // This one's end comes while its stop still waits for the callback.
+        kill(children[0], SIGSTOP);
+        int r = 0;
+        while (r == 0) {
+            r = cv_event_prepare(loop.get());
+            r = r == 0 ? cv_event_wait(loop.get(), USEC_INFINITY) : r;
+        }
+        ASSERT_EQ(cv_event_source_get_pending(sources[0].get()), 1);
+        for (const pid_t child : children)
+            killed(child);
+        ASSERT_EQ(cv_event_dispatch(loop.get()), 1);
+        while (cv_event_run(loop.get(), 0) > 0)
+            ;
+        EXPECT_EQ(ended, static_cast<int>(std::size(children)));
+
+        for (auto &source : sources)
+            source.reset();
+        loop.reset();
+        EXPECT_EQ(open_descriptors(), before);
     });
 }
 
@@ -282,6 +389,41 @@ TEST(InotifySources, ARestingSourceLetsTheLoopSleep) {
     }
     EXPECT_GE(now(CLOCK_MONOTONIC) - begin, 200 * USEC_PER_MSEC);
     EXPECT_LT(turns, 20);
+}
+
+// A new file can have the number of the one that it follows.
+TEST(InotifySources, FollowAFileThatIsMadeAnew) {
+    const ScratchFolder folder;
+    const OwnedEvent loop = new_loop();
+    struct Follower {
+        cv_event *loop;
+        std::string path;
+        OwnedEventSource source, next;
+        int ends = 0, changes = 0;
+        static int tell(cv_event_source *, const inotify_event *event, void *userdata) {
+            auto *self = static_cast<Follower *>(userdata);
+            self->changes += !!(event->mask & IN_ATTRIB);
+            if (!(event->mask & IN_DELETE_SELF))
+                return 0;
+            self->ends++;
+            close(creat(self->path.c_str(), 0600));
+            self->source = std::move(self->next);
+            return cv_event_add_inotify(self->loop, Out(self->next), self->path.c_str(),
+                                        IN_DELETE_SELF | IN_ATTRIB, tell, self);
+        }
+    } follower{.loop = loop.get(), .path = folder.file("file")};
+    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(follower.next), follower.path.c_str(), IN_DELETE_SELF,
+                                   Follower::tell, &follower),
+              0);
+    for (int i = 1; i <= 5; i++) {
+        ASSERT_EQ(unlink(follower.path.c_str()), 0);
+        run(loop.get(), 4, 0);
+        ASSERT_EQ(follower.ends, i);
+    }
+    const int before = follower.changes;
+    chmod(follower.path.c_str(), 0644);
+    run(loop.get(), 2, 0);
+    EXPECT_EQ(follower.changes, before + 1);
 }
 
 TEST(PressureSources, WriteTheirTriggerAndHear) {

@@ -169,6 +169,11 @@ TEST(EventLoopOwnership, OneDefaultLoopForAThread) {
     EXPECT_EQ(cv_event_default(Out(second)), 0);
     EXPECT_EQ(first.get(), second.get());
     EXPECT_EQ(cv_event_run(CV_EVENT_DEFAULT, 0), 0);
+    run_in_child([] {
+        OwnedEvent own;
+        EXPECT_EQ(cv_event_default(Out(own)), 1);
+        EXPECT_EQ(cv_event_run(CV_EVENT_DEFAULT, 0), 0);
+    });
     first.reset();
     second.reset();
     EXPECT_EQ(cv_event_default(nullptr), 0);
@@ -239,7 +244,7 @@ TEST_F(EventLoop, WakesTheLoopAroundIt) {
     ASSERT_EQ(cv_event_source_set_priority(d.get(), 1), 0); // the kernel may know something more urgent
     vanishing = d.get();
     ASSERT_EQ(cv_event_add_time(loop.get(), Out(t), CLOCK_MONOTONIC,
-                                now(CLOCK_MONOTONIC) + 80 * USEC_PER_MSEC, 1, note_time, &timer),
+                                now(CLOCK_MONOTONIC) + 400 * USEC_PER_MSEC, 1, note_time, &timer),
               0);
     usleep(30 * USEC_PER_MSEC);
     trace.clear();
@@ -249,6 +254,47 @@ TEST_F(EventLoop, WakesTheLoopAroundIt) {
     EXPECT_EQ(cv_event_wait(loop.get(), 0), 1);
     EXPECT_EQ(cv_event_dispatch(loop.get()), 1);
     EXPECT_EQ(trace, "t");
+}
+
+// The end of a rest comes while the loop waits for itself or for the loop around it.
+TEST_F(EventLoop, ACallbackAtTheEndOfARest) {
+    static cv_event_source *woken;
+    Traced work{"w"};
+    OwnedEventSource s, d;
+    ASSERT_EQ(cv_event_add_io(loop.get(), Out(s), readable.get(), EPOLLIN, note_io, &work), 0);
+    ASSERT_EQ(cv_event_add_defer(loop.get(), Out(d), note, &work), 0);
+    ASSERT_EQ(cv_event_source_set_priority(d.get(), 1), 0);
+    ASSERT_EQ(cv_event_source_set_ratelimit(s.get(), 10 * USEC_PER_MSEC, 1), 0);
+    const auto rest = [&](cv_event_handler callback) {
+        ASSERT_EQ(cv_event_source_set_ratelimit_expire_callback(s.get(), callback), 0);
+        while (cv_event_source_is_ratelimited(s.get()) == 0)
+            ASSERT_EQ(cv_event_run(loop.get(), 0), 1);
+    };
+
+    // Whoever polls the loop's descriptor must hear that there is work.
+    woken = d.get();
+    rest([](cv_event_source *s, void *) {
+        cv_event_source_set_enabled(s, CV_EVENT_OFF);
+        return cv_event_source_set_enabled(woken, CV_EVENT_ONESHOT);
+    });
+    cv_event_source_set_enabled(d.get(), CV_EVENT_ON);
+    usleep(20 * USEC_PER_MSEC);
+    EXPECT_EQ(cv_event_prepare(loop.get()), 1);
+    EXPECT_EQ(cv_event_dispatch(loop.get()), 1);
+
+    ASSERT_EQ(cv_event_source_set_enabled(s.get(), CV_EVENT_ON), 0);
+    d.reset();
+    static OwnedEvent last;
+    rest([](cv_event_source *s, void *) {
+        cv_event_source_unref(s);
+        last.reset();
+        return 0;
+    });
+    ASSERT_EQ(cv_event_prepare(loop.get()), 0);
+    last.reset(loop.release());
+    (void) s.release();
+    EXPECT_EQ(cv_event_wait(last.get(), USEC_INFINITY), 0);
+    EXPECT_FALSE(last);
 }
 
 TEST_F(EventLoop, SwitchedOffAndOnDuringItsRest) {
@@ -350,12 +396,22 @@ TEST_F(EventLoop, TimersThatTheCallerKeeps) {
     EXPECT_EQ(
         cv_event_add_time_relative(loop.get(), nullptr, CLOCK_MONOTONIC, UINT64_MAX - 1, 0, nullptr, nullptr),
         -EOVERFLOW);
-    usec_t present, again;
-    EXPECT_EQ(cv_event_now(loop.get(), CLOCK_MONOTONIC, &present), 0);
-    usleep(2000);
-    EXPECT_EQ(cv_event_now(loop.get(), CLOCK_MONOTONIC, &again), 0);
-    EXPECT_EQ(present, again);
     cv_event_source_unref(s);
+
+    // Every clock stands still during a turn, also when it is asked for late.
+    triple_timestamp begin, end;
+    triple_timestamp_now(&begin);
+    EXPECT_EQ(cv_event_run(loop.get(), 0), 0);
+    triple_timestamp_now(&end);
+    usleep(20 * USEC_PER_MSEC);
+    for (const auto &[clock, earliest, latest] : {std::tuple{CLOCK_MONOTONIC, begin.monotonic, end.monotonic},
+                                                  {CLOCK_REALTIME, begin.realtime, end.realtime},
+                                                  {CLOCK_BOOTTIME, begin.boottime, end.boottime}}) {
+        usec_t present;
+        EXPECT_EQ(cv_event_now(loop.get(), clock, &present), 0);
+        EXPECT_GE(present + 1, earliest) << clock;
+        EXPECT_LE(present, latest + 10 * USEC_PER_MSEC) << clock;
+    }
 }
 
 } // namespace
