@@ -380,6 +380,8 @@ int job_finish_and_invalidate(Job *j, JobResult result, bool recursive, bool alr
                                    job_type_to_string(type), job_result_to_string(result)));
             unit_start_on_failure(u, "OnFailure=", UNIT_ATOM_ON_FAILURE, u->on_failure_job_mode);
         }
+        if (UNIT_VTABLE(u)->job_ended)
+            UNIT_VTABLE(u)->job_ended(u);
         unit_submit_to_trigger_notify_queue(u);
     }
 

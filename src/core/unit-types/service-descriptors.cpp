@@ -1,6 +1,7 @@
 // Descriptors that the manager holds for a service: those that its processes gave into keeping, the
 // connection that it was started for, and its standard streams.
 #include "basic/files/file-identity.h"
+#include "basic/files/regular-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-address.h"
@@ -43,7 +44,7 @@ static int on_hang_up(cv_event_source *, int fd, uint32_t revents, void *stored)
     return 0;
 }
 
-// A file that can't be polled doesn't hang up, either.
+// What can't be polled doesn't hang up, either.
 static int watch_for_hang_up(Service *s, ServiceFDStore *entry) {
     const int r =
         cv_event_add_io(s->meta.manager->event, &entry->event_source, entry->fd, 0, on_hang_up, entry);
@@ -65,8 +66,7 @@ int service_add_fd_store(Service *s, int fd, const char *name, bool poll) {
     Unit *u = &s->meta;
     OnExit give_up([&] { asynchronous_close(fd); });
     struct stat status;
-    if (fstat(fd, &status) < 0)
-        return -errno;
+    TRY(fd_stat_cached(fd, &status));
     log_unit_debug(u, "Trying to stash fd for dev=%u:%u/inode=%" PRIu64, major(status.st_dev),
                    minor(status.st_dev), static_cast<uint64_t>(status.st_ino));
     if (s->n_fd_store >= s->n_fd_store_max)
@@ -82,7 +82,8 @@ int service_add_fd_store(Service *s, int fd, const char *name, bool poll) {
     give_up.dismiss();
     entry->fdpoll = poll;
     entry->fdname = TRY_NEW(strdup(name ?: "stored"));
-    if (poll)
+    // Files and folders don't hang up, and their file system may never answer whether they do.
+    if (poll && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
         TRY(watch_for_hang_up(s, entry.get()));
     log_unit_debug(u, "Added fd %i (%s) to fd store.", fd, entry->fdname);
     entry->service = s;

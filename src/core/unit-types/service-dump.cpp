@@ -1,6 +1,7 @@
 // A service as people read it in the manager's state.
 #include "basic/files/file-identity.h"
 #include "basic/files/proc-descriptor.h"
+#include "basic/files/regular-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/process/signal-names.h"
@@ -18,8 +19,8 @@
 
 static void dump_stored(const ServiceFDStore *entry, FILE *f, const char *prefix, const char *title) {
     struct stat status;
-    if (fstat(entry->fd, &status) < 0) {
-        log_debug_errno(errno, "Failed to stat fdstore entry: %m");
+    if (const int r = fd_stat_cached(entry->fd, &status); r < 0) {
+        log_debug_errno(r, "Failed to stat fdstore entry: %m");
         return;
     }
     const int flags = fcntl(entry->fd, F_GETFL);

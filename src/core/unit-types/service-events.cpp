@@ -51,7 +51,8 @@ static void run_next_main(Service *s) {
     }
 }
 
-static void main_exited_while_starting(Service *s, ServiceResult f) {
+// Other processes may remain and stand for the service.
+static void main_exited_while_starting(Service *s, ServiceResult f, bool others_remain) {
     switch (s->type) {
     case SERVICE_ONESHOT:
         return f == SERVICE_SUCCESS ? service_enter_start_post(s)
@@ -61,11 +62,13 @@ static void main_exited_while_starting(Service *s, ServiceResult f) {
         if (f != SERVICE_SUCCESS)
             return service_enter_signal(s, SERVICE_STOP_SIGTERM, f);
         // Only another process could still say that the service is ready.
-        if (!s->remain_after_exit || service_notify_access(s) == NOTIFY_MAIN)
+        if ((!s->remain_after_exit && !others_remain) || service_notify_access(s) == NOTIFY_MAIN)
             service_enter_signal(s, SERVICE_STOP_SIGTERM, SERVICE_FAILURE_PROTOCOL);
         return;
+    case SERVICE_DBUS:
+        return others_remain ? void() : service_enter_running(s, f); // one of them may take the name
     default:
-        service_enter_running(s, f);
+        others_remain ? service_enter_start_post(s) : service_enter_running(s, f);
     }
 }
 
@@ -74,7 +77,7 @@ static void after_main_exit(Service *s, ServiceResult f) {
     const bool control = control_process_runs(s);
     switch (s->state) {
     case SERVICE_START:
-        return main_exited_while_starting(s, f);
+        return main_exited_while_starting(s, f, false);
     case SERVICE_RUNNING:
         return service_enter_running(s, f);
     case SERVICE_START_POST:
@@ -123,7 +126,7 @@ static bool main_exited(Service *s, ServiceResult f, pid_t pid, int code, int st
         if (s->exit_type == SERVICE_EXIT_MAIN || service_cgroup_good(s) <= 0)
             after_main_exit(s, f);
         else if (s->state == SERVICE_START)
-            service_enter_start_post(s);
+            main_exited_while_starting(s, f, true);
     }
     return true;
 }
@@ -139,10 +142,9 @@ static void run_next_control(Service *s) {
         service_enter_signal(s, SERVICE_STOP_SIGTERM, SERVICE_FAILURE_RESOURCES);
     else if (state == SERVICE_STOP_POST)
         service_enter_dead(s, SERVICE_FAILURE_RESOURCES, true);
-    else if (state == SERVICE_RELOAD) {
-        s->reload_result = SERVICE_FAILURE_RESOURCES;
-        service_enter_running(s, SERVICE_SUCCESS);
-    } else
+    else if (state == SERVICE_RELOAD)
+        service_give_up_reload(s, SERVICE_FAILURE_RESOURCES);
+    else
         service_enter_stop(s, SERVICE_FAILURE_RESOURCES);
 }
 
@@ -390,6 +392,10 @@ int service_dispatch_timer(cv_event_source *source, usec_t, void *service) {
     case SERVICE_AUTO_RESTART:
         restart_delay_passed(s);
         break;
+    case SERVICE_AUTO_RESTART_QUEUED:
+        if (!u->job)
+            service_enter_dead(s, SERVICE_SUCCESS, false);
+        break;
     case SERVICE_CLEANING:
         log_unit_warning(u, "Cleaning timed out. killing.");
         keep_first(s->clean_result, SERVICE_FAILURE_TIMEOUT);
@@ -437,7 +443,7 @@ static void emptied_while_starting(Service *s) {
         !control_process_runs(s)) // nobody can say any more that the service is ready
         return service_enter_stop_post(s, SERVICE_FAILURE_PROTOCOL);
     if (s->exit_type == SERVICE_EXIT_CGROUP && !main_process_is_good(s))
-        service_enter_start_post(s);
+        s->type == SERVICE_DBUS ? service_enter_running(s, SERVICE_SUCCESS) : service_enter_start_post(s);
     else if (pid_file_will_never_come(s))
         service_enter_stop_post(s, SERVICE_FAILURE_PROTOCOL);
 }

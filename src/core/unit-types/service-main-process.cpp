@@ -1,9 +1,9 @@
 // Finding out which process a service stands and falls with: from its PID file, its control group or the
 // owner of its bus name.
 #include "basic/files/line-reading.h"
-#include "basic/files/proc-descriptor.h"
-#include "basic/files/safe-lookup.h"
+#include "basic/files/regular-files.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
@@ -100,6 +100,13 @@ struct PidFile {
     OwnedPidRef pid;
 };
 
+static int read_first_line(int path_fd, OwnedString &ret) {
+    OwnedFd fd(TRY(reopen_regular(path_fd)));
+    OwnedStream f;
+    TRY(take_fdopen_unlocked(InOut(fd), "re", Out(f)));
+    return read_line(f.get(), LONG_LINE_MAX, Out(ret));
+}
+
 static int read_pid_file(Service *s, int log_level, PidFile &ret) {
     Unit *u = &s->meta;
     int r = chase(s->pid_file, nullptr, CHASE_SAFE_OWNERSHIP, nullptr, Out(ret.fd));
@@ -113,7 +120,7 @@ static int read_pid_file(Service *s, int log_level, PidFile &ret) {
         return log_unit_full_errno(u, log_level, r, "Can't open PID file %s (yet?) after %s: %m", s->pid_file,
                                    service_state_to_string(s->state));
     OwnedString line;
-    r = read_one_line_file_at(AT_FDCWD, ProcFdPath(ret.fd.get()), Out(line));
+    r = read_first_line(ret.fd.get(), line);
     if (r < 0)
         return log_unit_error_errno(
             u, r, "Can't convert PID files %s O_PATH file descriptor to proper file descriptor: %m",
@@ -133,8 +140,9 @@ static int accept_foreign_pid(Service *s, const PidFile &file) {
             "chain: %s",
             s->pid_file);
     struct stat status;
-    if (fstat(file.fd.get(), &status) < 0)
-        return log_unit_error_errno(u, errno, "Failed to fstat() PID file O_PATH fd: %m");
+    const int r = fd_stat_cached(file.fd.get(), &status);
+    if (r < 0)
+        return log_unit_error_errno(u, r, "Failed to fstat() PID file O_PATH fd: %m");
     if (status.st_uid != 0)
         return log_unit_error_errno(
             u, EPERM,

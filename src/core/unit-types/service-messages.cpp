@@ -201,9 +201,15 @@ static bool is_watched(ServiceState state) {
     return service_has_processes(state) && (state <= SERVICE_STOP || state == SERVICE_STOP_SIGTERM);
 }
 
+// A service that still starts, or stops already, has its time-out.
+static void note_sign_of_life(Service *s) {
+    if (service_keeps_watchdog(s->state))
+        service_reset_watchdog(s);
+}
+
 static void take_watchdog(Service *s, const char *value) {
     if (streq(value, "1"))
-        service_reset_watchdog(s);
+        note_sign_of_life(s);
     else if (!streq(value, "trigger"))
         log_unit_warning(&s->meta, "Passed WATCHDOG= field is invalid, ignoring.");
     else if (s->meta.manager->service_watchdogs) {
@@ -218,7 +224,7 @@ static void take_watchdog_time(Service *s, const char *value) {
         return log_unit_warning(&s->meta, "Failed to parse WATCHDOG_USEC=%s", value);
     s->watchdog_override_enable = true;
     s->watchdog_override_usec = timeout;
-    service_reset_watchdog(s);
+    note_sign_of_life(s);
     log_unit_debug(&s->meta, "watchdog_usec=%" PRIu64, s->watchdog_usec);
     log_unit_debug(&s->meta, "watchdog_override_usec=%" PRIu64, timeout);
 }
@@ -247,6 +253,7 @@ static void remove_fds(Service *s, const char *name) {
         log_unit_debug(&s->meta, "Got explicit request to remove fd %i (%s), closing.", stored->fd, name);
         service_fd_store_unlink(stored);
     }
+    service_leave_pinned_state(s);
 }
 
 static void take_descriptors(Service *s, strv_view lines, FDSet *fds) {

@@ -103,6 +103,7 @@ int service_clean(Unit *u, unsigned mask) {
         return 0;
     }
     TRY(r);
+    s->forbid_restart = true; // also when the time is up
     service_set_state(s, SERVICE_CLEANING);
     return 0;
 }
@@ -136,8 +137,7 @@ void service_reset_failed(Unit *u) {
 
 // ---- After a reload of the manager ----
 
-// When the state that the service was in ends by itself.
-static usec_t deadline_of(Service *s, ServiceState state) {
+usec_t service_deadline(Service *s, ServiceState state) {
     const usec_t since = s->meta.state_change_timestamp.monotonic;
     switch (state) {
     case SERVICE_CONDITION:
@@ -195,22 +195,27 @@ int service_coldplug(Unit *u) {
     const ServiceState state = s->deserialized_state;
     if (state == SERVICE_DEAD)
         return 0;
-    TRY(unit_arm_timer(u, &s->timer_event_source, false, deadline_of(s, state), service_dispatch_timer));
+    TRY(unit_arm_timer(u, &s->timer_event_source, false, service_deadline(s, state),
+                       service_dispatch_timer));
+    service_extend_event_source_timeout(s, s->timer_event_source, s->extended_timer_usec);
     TRY(watch_again(s, &s->main_pid, service_keeps_main_pid(state)));
     TRY(watch_again(s, &s->control_pid, service_keeps_control_pid(state)));
     if (service_has_processes(state)) {
         (void) unit_enqueue_rewatch_pids(u);
         (void) unit_setup_exec_runtime(u);
-        if (service_keeps_watchdog(state))
+        if (service_keeps_watchdog(state)) {
             service_start_watchdog(s);
+            service_extend_event_source_timeout(s, s->watchdog_event_source, s->extended_watchdog_usec);
+        }
     }
     service_set_state(s, state);
     return 0;
 }
 
-// A service that starts without a process of its own at work waits for its PID file.
 void service_catchup(Unit *u) {
     Service *s = as<Service>(u);
+    service_job_ended(u); // a restart whose job ended just before the reload
+    // A service that starts without a process of its own at work waits for its PID file.
     const bool starts =
         s->state == SERVICE_START_POST || (s->state == SERVICE_START && s->type == SERVICE_FORKING);
     if (starts && s->pid_file && !pidref_is_set(&s->control_pid) && service_demand_pid_file(s) < 0)

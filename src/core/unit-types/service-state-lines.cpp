@@ -36,8 +36,10 @@ static void write_command(FILE *f, const char *key, ServiceExecCommand id, const
     const OwnedString arguments = strv_join(words.get(), " ");
     if (!path || !arguments)
         return static_cast<void>(log_oom());
-    (void) serialize_item_format(f, key, "%s %s%u %s %s", service_exec_command_to_string(id),
-                                 c->command.next ? "" : "+", position, path.get(), arguments.get());
+    const char *quote = strchr(path.get(), ' ') ? "\"" : "";
+    (void) serialize_item_format(f, key, "%s %s%u %s%s%s %s", service_exec_command_to_string(id),
+                                 c->command.next ? "" : "+", position, quote, path.get(), quote,
+                                 arguments.get());
 }
 
 static bool is_command(const ExecCommand *c, const char *path, strv_view argv) {
@@ -133,6 +135,13 @@ static void read_stored_fd(Service *s, const char *value, FDSet *fds) {
 
 // ---- Writing ----
 
+// Time that the service asked for, or that each of several commands has for itself.
+static void write_extension(FILE *f, const char *key, cv_event_source *timer, usec_t deadline) {
+    usec_t time;
+    if (timer && cv_event_source_get_time(timer, &time) >= 0 && time > deadline)
+        (void) serialize_item_format(f, key, "%" PRIu64, time);
+}
+
 static void write_main_exec_status(const Service *s, FILE *f) {
     const ExecStatus &status = s->main_exec_status;
     if (status.pid <= 0)
@@ -182,6 +191,9 @@ int service_serialize(Unit *u, FILE *f, FDSet *fds) {
         (void) serialize_item(f, "notify-access-override",
                               notify_access_to_string(s->notify_access_override));
     (void) serialize_dual_timestamp(f, "watchdog-timestamp", &s->watchdog_timestamp);
+    write_extension(f, "extended-timer-usec", s->timer_event_source, service_deadline(s, s->state));
+    write_extension(f, "extended-watchdog-usec", s->watchdog_event_source,
+                    usec_add(s->watchdog_timestamp.monotonic, service_get_watchdog_usec(s)));
     (void) serialize_item(f, "forbid-restart", yes_no(s->forbid_restart));
     if (s->watchdog_override_enable)
         (void) serialize_item_format(f, "watchdog-override-usec", "%" PRIu64, s->watchdog_override_usec);
@@ -327,7 +339,11 @@ static bool read_time(Service *s, const char *key, const char *value) {
     } else if (streq(key, "watchdog-original-usec")) {
         if (deserialize_usec(value, &s->watchdog_original_usec) < 0)
             log_unit_debug(&s->meta, "Failed to parse watchdog_original_usec value: %s", value);
-    } else if (streq(key, "reload-begin-usec")) {
+    } else if (streq(key, "extended-timer-usec"))
+        (void) deserialize_usec(value, &s->extended_timer_usec);
+    else if (streq(key, "extended-watchdog-usec"))
+        (void) deserialize_usec(value, &s->extended_watchdog_usec);
+    else if (streq(key, "reload-begin-usec")) {
         const int r = deserialize_usec(value, &s->reload_begin_usec);
         if (r < 0)
             log_unit_debug_errno(

@@ -9,6 +9,7 @@ bool service_keeps_main_pid(ServiceState state);
 bool service_keeps_control_pid(ServiceState state);
 bool service_keeps_watchdog(ServiceState state);
 bool service_has_processes(ServiceState state);
+bool service_is_over(ServiceState state); // or waits for its next run
 // Stored descriptors keep a dead service's unit.
 ServiceState service_dead_state(const Service *s);
 void service_unwatch_main_pid(Service *s);
@@ -44,6 +45,7 @@ void service_enter_signal(Service *s, ServiceState state, ServiceResult f);
 void service_enter_stop_post(Service *s, ServiceResult f);
 void service_enter_dead(Service *s, ServiceResult f, bool allow_restart);
 void service_enter_restart(Service *s);
+void service_job_ended(Unit *u);
 
 // ---- service-reloading.cpp ----
 int service_reload(Unit *u);
@@ -53,6 +55,7 @@ void service_give_up_reload(Service *s, ServiceResult f);
 void service_leave_pinned_state(Service *s); // when nothing is stored any more
 int service_clean(Unit *u, unsigned mask);
 int service_can_clean(Unit *u, unsigned *ret_mask);
+usec_t service_deadline(Service *s, ServiceState state); // when the state ends by itself
 int service_coldplug(Unit *u);
 void service_catchup(Unit *u);
 void service_release_resources(Unit *u);

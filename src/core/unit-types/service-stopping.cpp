@@ -240,6 +240,16 @@ void service_enter_restart(Service *s) {
     unit_add_to_dbus_queue(u);
 }
 
+// The job of a restart may end without a start, as when a required unit fails: then nothing else is to come.
+void service_job_ended(Unit *u) {
+    Service *s = as<Service>(u);
+    if (s->state != SERVICE_AUTO_RESTART_QUEUED || u->job)
+        return;
+    const int r = unit_arm_timer(u, &s->timer_event_source, true, 0, service_dispatch_timer);
+    if (r < 0)
+        log_unit_warning_errno(u, r, "Failed to install timer: %m");
+}
+
 bool service_will_restart(Unit *u) {
     return IN_SET(as<Service>(u)->state, SERVICE_DEAD_BEFORE_AUTO_RESTART, SERVICE_FAILED_BEFORE_AUTO_RESTART,
                   SERVICE_AUTO_RESTART, SERVICE_AUTO_RESTART_QUEUED) ||

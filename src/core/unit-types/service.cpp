@@ -93,6 +93,8 @@ bool service_has_processes(ServiceState state) {
     return kept_in(state) & KEPT_WATCHES && state != SERVICE_CLEANING;
 }
 
+bool service_is_over(ServiceState state) { return !(kept_in(state) & KEPT_WATCHES); }
+
 UnitActiveState service_active_state_of(const Service *s, ServiceState state) {
     // Nobody has to wait for a service that starts when everything else is done.
     if (s->type == SERVICE_IDLE &&
@@ -299,6 +301,7 @@ constinit const UnitVTable service_vtable = {
     .bus_name_owner_change = service_bus_name_owner_change,
     .bus_set_property = bus_service_set_property,
     .bus_commit_properties = bus_service_commit_properties,
+    .job_ended = service_job_ended,
     .get_timeout = [](Unit *u, usec_t *ret) { return time_of_timer(as<Service>(u), ret); },
     .get_timeout_start_usec = [](Unit *u) { return as<Service>(u)->timeout_start_usec; },
     .main_pid = service_main_pid,

@@ -140,6 +140,7 @@ struct Service {
     ExecCommand *main_command, *control_command; // items of exec_command
     ServiceExecCommand control_command_id;
     cv_event_source *timer_event_source;
+    usec_t extended_timer_usec, extended_watchdog_usec; // before a reload of the manager; 0: as the state tells
     cv_event_source *exec_fd_event_source;
     PathSpec *pid_file_pathspec;
 

@@ -1,7 +1,7 @@
 // The states of a socket unit, and the commands that run around opening and closing its ports.
 #include "basic/log/log.h"
 #include "core/unit-types/control-processes.h"
-#include "core/unit-types/service.h"
+#include "core/unit-types/service-steps.h"
 #include "core/unit-types/socket-steps.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
@@ -264,8 +264,7 @@ int socket_dispatch_timer(cv_event_source *source, usec_t, void *socket) {
 static int refuse_unready_service(Unit *u, const Unit *service) {
     if (service->load_state != UNIT_LOADED)
         return log_unit_error_errno(u, ENOENT, "Socket service %s not loaded, refusing.", service->id);
-    if (!IN_SET(as<Service>(service)->state, SERVICE_DEAD, SERVICE_FAILED, SERVICE_DEAD_BEFORE_AUTO_RESTART,
-                SERVICE_FAILED_BEFORE_AUTO_RESTART, SERVICE_AUTO_RESTART, SERVICE_AUTO_RESTART_QUEUED))
+    if (!service_is_over(as<Service>(service)->state))
         return log_unit_error_errno(u, EBUSY, "Socket service %s already active, refusing.", service->id);
     return 0;
 }

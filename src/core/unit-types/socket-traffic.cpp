@@ -11,7 +11,7 @@
 #include "basic/units/unit-names.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/manager/manager-jobs.h"
-#include "core/unit-types/service.h"
+#include "core/unit-types/service-steps.h"
 #include "core/unit-types/socket-steps.h"
 #include "core/units/unit-dependencies.h"
 #include "core/units/unit-execution.h"
@@ -431,9 +431,7 @@ void socket_trigger_notify(Unit *u, Unit *other) {
     if (other->job)
         return;
     const ServiceState state = as<Service>(other)->state;
-    if (IN_SET(state, SERVICE_DEAD, SERVICE_FAILED, SERVICE_FINAL_SIGTERM, SERVICE_FINAL_SIGKILL,
-               SERVICE_DEAD_BEFORE_AUTO_RESTART, SERVICE_FAILED_BEFORE_AUTO_RESTART, SERVICE_AUTO_RESTART,
-               SERVICE_AUTO_RESTART_QUEUED))
+    if (service_is_over(state) || IN_SET(state, SERVICE_FINAL_SIGTERM, SERVICE_FINAL_SIGKILL))
         socket_enter_listening(s);
     if (state == SERVICE_RUNNING)
         socket_set_state(s, SOCKET_RUNNING);

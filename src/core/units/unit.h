@@ -281,6 +281,7 @@ struct UnitVTable {
     Unit *(*following)(Unit *u);
     int (*following_set)(Unit *u, Set **ret);
     void (*trigger_notify)(Unit *u, Unit *trigger);
+    void (*job_ended)(Unit *u); // maybe in the middle of a transaction: nothing may change yet
     void (*time_change)(Unit *u);
     void (*timezone_change)(Unit *u);
     int (*get_timeout)(Unit *u, usec_t *ret_timeout);

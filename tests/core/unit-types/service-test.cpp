@@ -1,6 +1,8 @@
 #include "core/unit-types/service.h"
 
+#include "core/unit-types/socket.h"
 #include "core/units/unit-starting.h"
+#include "core/units/unit-states.h"
 #include "shared/containers/descriptor-set.h"
 #include "tests/core/support/test-manager.h"
 
@@ -60,4 +62,55 @@ TEST_F(Services, CleaningUpIsNotWatchedOver) {
         UNIT_VTABLE(&s->meta)->notify_message(&s->meta, &sender, const_cast<char *const *>(tags), nullptr);
         EXPECT_EQ(s->state, state);
     }
+}
+
+// A start or a stop has its time-out already.
+TEST_F(Services, SignsOfLifeCountWhileTheyRun) {
+    Service *s = as<Service>(load("a.service", "[Service]\nExecStart=/bin/true\nNotifyAccess=all\n"));
+    s->watchdog_original_usec = USEC_PER_HOUR;
+    const ucred sender = {getpid(), 0, 0};
+    const char *const tags[] = {"WATCHDOG=1", nullptr};
+    for (const ServiceState state : {SERVICE_START, SERVICE_STOP, SERVICE_STOP_SIGTERM, SERVICE_RUNNING}) {
+        s->state = state;
+        UNIT_VTABLE(&s->meta)->notify_message(&s->meta, &sender, const_cast<char *const *>(tags), nullptr);
+        EXPECT_EQ(s->watchdog_event_source != nullptr, state == SERVICE_RUNNING) << state;
+    }
+}
+
+TEST_F(Services, KeepTheirTimeAndCommandOverReloads) {
+    const char text[] = "[Service]\nType=oneshot\nTimeoutStartSec=1\nExecStart=\"/bin/my app\" \"a b\"\n"
+                        "ExecStart=/bin/true\n";
+    Service *s = as<Service>(load("a.service", text)), *next = as<Service>(load("b.service", text));
+    s->state = SERVICE_START;
+    s->main_command = s->exec_command[SERVICE_EXEC_START];
+    dual_timestamp_now(&s->meta.state_change_timestamp);
+    const usec_t deadline = s->meta.state_change_timestamp.monotonic + USEC_PER_HOUR;
+    ASSERT_EQ(unit_arm_timer(&s->meta, &s->timer_event_source, false, deadline, nullptr), 0);
+
+    const OwnedFDSet fds(fdset_new());
+    char *lines = nullptr;
+    size_t size = 0;
+    FILE *f = open_memstream(&lines, &size);
+    EXPECT_EQ(UNIT_VTABLE(&s->meta)->serialize(&s->meta, f, fds.get()), 0);
+    fclose(f);
+    for (char *line = strtok(lines, "\n"); line; line = strtok(nullptr, "\n")) {
+        char *value = strchr(line, '=');
+        *value++ = '\0';
+        EXPECT_EQ(UNIT_VTABLE(&next->meta)->deserialize_item(&next->meta, line, value, fds.get()), 0);
+    }
+    free(lines);
+    EXPECT_EQ(UNIT_VTABLE(&next->meta)->coldplug(&next->meta), 0);
+    usec_t time = 0;
+    EXPECT_EQ(UNIT_VTABLE(&next->meta)->get_timeout(&next->meta, &time), 1);
+    EXPECT_EQ(time, deadline);
+    EXPECT_EQ(next->main_command, next->exec_command[SERVICE_EXEC_START]);
+}
+
+TEST_F(Services, GiveTheirSocketBackWhenDescriptorsStay) {
+    Socket *socket = as<Socket>(load("a.socket", "[Socket]\nListenStream=/run/a\n"));
+    Service *s = as<Service>(load("a.service", "[Service]\nExecStart=/bin/true\n"));
+    socket->state = SOCKET_RUNNING;
+    s->state = SERVICE_DEAD_RESOURCES_PINNED;
+    UNIT_VTABLE(&socket->meta)->trigger_notify(&socket->meta, &s->meta);
+    EXPECT_EQ(socket->state, SOCKET_LISTENING);
 }

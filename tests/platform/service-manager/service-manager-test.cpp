@@ -125,6 +125,26 @@ TEST(ServiceManager, ActsOnWhatHappens) {
     });
 }
 
+// Services that start and restart in unusual ways, one of them with a trap for who reads its PID file.
+TEST(ServiceManager, ServicesEndAsTheyShould) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("trap.service", "[Service]\nType=forking\nPIDFile=/run/trap/pid\nTimeoutStartSec=300ms\n"
+                                     "User=daemon\nRuntimeDirectory=trap\n" +
+                                         shell("mkfifo /run/trap/pid; sleep 100 &"));
+        machine.unit("late.service", "[Service]\nType=notify\nNotifyAccess=all\nExitType=cgroup\n" +
+                                         shell("(sleep 0.3; echo ready > /srv/late; exec " READY_SERVICE ") &"));
+        machine.unit("follower.service", "[Unit]\nAfter=late.service\n[Service]\nType=oneshot\n" +
+                                             shell("cat /srv/late > /srv/followed"));
+        machine.unit("once.service", "[Service]\nType=oneshot\n" + shell("mkdir /srv/once"));
+        machine.unit("again.service", "[Unit]\nRequires=once.service\nAfter=once.service\n"
+                                      "[Service]\nRestart=always\nExecStart=/bin/true\n");
+        machine.boot("trap.service follower.service late.service again.service");
+        EXPECT_TRUE(machine.writes("followed", "ready"));
+        EXPECT_TRUE(machine.logs("again.service: Changed auto-restart-queued -> dead"));
+        EXPECT_TRUE(machine.logs("trap.service: Failed with result 'timeout'"));
+    });
+}
+
 TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("stays.service", "[Service]\nType=notify\nExecStart=" READY_SERVICE "\nRestart=always\n"
