@@ -6,6 +6,10 @@
 #include <stdarg.h>
 #include <stdio.h>
 
+char ascii_tolower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+
+char ascii_toupper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+
 const char *startswith(const char *text, const char *prefix) {
     check(text && prefix);
     const size_t length = strlen(prefix);
@@ -14,8 +18,10 @@ const char *startswith(const char *text, const char *prefix) {
 
 const char *startswith_no_case(const char *text, const char *prefix) {
     check(text && prefix);
-    const size_t length = strlen(prefix);
-    return strncasecmp(text, prefix, length) == 0 ? text + length : nullptr;
+    for (; *prefix; text++, prefix++)
+        if (ascii_tolower(*text) != ascii_tolower(*prefix))
+            return nullptr;
+    return text;
 }
 
 // Where a suffix of that length would begin, or NULL.
@@ -32,7 +38,7 @@ const char *endswith(const char *text, const char *suffix) {
 
 const char *endswith_no_case(const char *text, const char *suffix) {
     const char *at = tail(text, suffix);
-    return at && strcasecmp(at, suffix) == 0 ? at : nullptr;
+    return at && strcaseeq(at, suffix) ? at : nullptr;
 }
 
 bool line_begins(const char *line, size_t length, const char *word) {

@@ -4,7 +4,6 @@
 
 #include <stddef.h>
 #include <string.h>
-#include <strings.h>
 #include <sys/types.h>
 
 #define WHITESPACE " \t\n\r"
@@ -16,6 +15,10 @@
 #define HEXDIGITS DIGITS "abcdefABCDEF"
 
 CV_API_BEGIN
+// Case means that of ASCII letters, whatever the locale says: in Turkish "I" and "i" are two letters.
+char ascii_tolower(char c);
+char ascii_toupper(char c);
+
 // Behind the prefix, or where the suffix begins; NULL without a match.
 const char *startswith(const char *text, const char *prefix);
 const char *startswith_no_case(const char *text, const char *prefix);
@@ -63,15 +66,18 @@ constexpr const char *yes_no(bool value) { return value ? "yes" : "no"; }
 
 // Two absent texts are equal.
 inline bool streq(const char *a, const char *b) { return a && b ? strcmp(a, b) == 0 : a == b; }
-inline bool strcaseeq(const char *a, const char *b) { return a && b ? strcasecmp(a, b) == 0 : a == b; }
 inline bool strneq(const char *a, const char *b, size_t length) {
     return a && b ? strncmp(a, b, length) == 0 : a == b;
+}
+inline bool strcaseeq(const char *a, const char *b) {
+    const char *rest = a && b ? startswith_no_case(a, b) : nullptr;
+    return rest ? !*rest : a == b;
 }
 template <typename... Texts> bool streq_any(const char *text, Texts... candidates) {
     return (streq(text, candidates) || ...);
 }
 
-// ASCII only, whatever the locale says.
+// ASCII only, as well.
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 constexpr bool is_whitespace(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }

@@ -50,8 +50,10 @@ int write_to_syslog(const LogMessage &message) {
     char priority[NUMBER_TEXT], date[64], process[NUMBER_TEXT];
     const time_t seconds = static_cast<time_t>(now(CLOCK_REALTIME) / USEC_PER_SEC);
     struct tm local;
-    if (!localtime_r(&seconds, &local) || strftime(date, sizeof date, "%h %e %T ", &local) == 0)
+    if (!localtime_r(&seconds, &local))
         return -EINVAL;
+    (void) snprintf(date, sizeof date, "%.3s %2i %02i:%02i:%02i ", month_names[local.tm_mon], local.tm_mday,
+                    local.tm_hour, local.tm_min, local.tm_sec);
     (void) snprintf(priority, sizeof priority, "<%i>", message.level);
     (void) snprintf(process, sizeof process, "[%i]: ", getpid_cached());
 

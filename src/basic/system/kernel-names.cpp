@@ -10,10 +10,6 @@
 #include <linux/if_arp.h>
 #include <sys/socket.h>
 
-static bool same_name(const char *a, const char *b) {
-    return ascii_strcasecmp_nn(a, strlen(a), b, strlen(b)) == 0;
-}
-
 static constexpr const char *address_families[] = {
     nullptr,       "AF_UNIX",       "AF_INET",    "AF_AX25",      "AF_IPX",     "AF_APPLETALK", "AF_NETROM",
     "AF_BRIDGE",   "AF_ATMPVC",     "AF_X25",     "AF_INET6",     "AF_ROSE",    "AF_DECnet",    "AF_NETBEUI",
@@ -32,11 +28,11 @@ const char *af_to_name(int family) {
 int af_from_name(const char *name) {
     check(name);
     for (int family = 1; family < n_address_families; family++)
-        if (same_name(name, address_families[family]))
+        if (strcaseeq(name, address_families[family]))
             return family;
-    if (same_name(name, "AF_LOCAL") || same_name(name, "AF_FILE"))
+    if (strcaseeq(name, "AF_LOCAL") || strcaseeq(name, "AF_FILE"))
         return AF_UNIX;
-    return same_name(name, "AF_ROUTE") ? AF_NETLINK : -EINVAL;
+    return strcaseeq(name, "AF_ROUTE") ? AF_NETLINK : -EINVAL;
 }
 
 int af_max() { return n_address_families; }
@@ -132,9 +128,9 @@ const char *arphrd_to_name(int type) {
 int arphrd_from_name(const char *name) {
     check(name);
     for (const auto &entry : link_types)
-        if (same_name(name, entry.name))
+        if (strcaseeq(name, entry.name))
             return entry.type;
-    return same_name(name, "HDLC") ? ARPHRD_HDLC : -EINVAL;
+    return strcaseeq(name, "HDLC") ? ARPHRD_HDLC : -EINVAL;
 }
 
 size_t arphrd_to_hw_addr_len(uint16_t type) {
@@ -219,7 +215,7 @@ int capability_from_name(const char *text) {
     if (r >= 0 || r == -ERANGE)
         return r >= 0 && number >= 0 && number <= CAP_LIMIT ? number : -EINVAL;
     for (number = 0; number < capability_list_length(); number++)
-        if (same_name(text, capabilities[number]))
+        if (strcaseeq(text, capabilities[number]))
             return number;
     return -EINVAL;
 }

@@ -6,7 +6,6 @@
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
 
-#include <ctype.h>
 #include <limits.h>
 
 namespace {
@@ -347,7 +346,7 @@ void hexdump(FILE *f, const void *bytes, size_t length) {
         }
         fputc(' ', f);
         for (size_t i = 0; i < 16; i++)
-            fputc(i >= n ? ' ' : isprint(in[offset + i]) ? in[offset + i] : '.', f);
+            fputc(i >= n ? ' ' : in[offset + i] >= ' ' && in[offset + i] < 127 ? in[offset + i] : '.', f);
         fputc('\n', f);
     }
 }

@@ -99,7 +99,7 @@ const char *strv_find(strv_view vector, const char *text) {
 const char *strv_find_case(strv_view vector, const char *text) {
     check(text);
     for (const char *element : each_string(vector))
-        if (strcasecmp(element, text) == 0)
+        if (strcaseeq(element, text))
             return element;
     return nullptr;
 }

@@ -249,10 +249,6 @@ char *strshorten(char *text, size_t length) {
     return text;
 }
 
-char ascii_tolower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
-
-char ascii_toupper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
-
 char *ascii_strlower(char *text) {
     check(text);
     for (char *at = text; *at; at++)

@@ -42,8 +42,6 @@ char *delete_trailing_chars(char *text, const char *set);
 char *strstrip(char *text);
 char *truncate_nl_full(char *text, size_t *ret_length);
 char *strshorten(char *text, size_t length);
-char ascii_tolower(char c);
-char ascii_toupper(char c);
 char *ascii_strlower(char *text);
 char *ascii_strupper(char *text);
 char *ascii_strlower_n(char *text, size_t length);

@@ -151,30 +151,18 @@ struct ZoneHint {
     long offset = 0;          // seconds east of UTC
 };
 
-static int take_weekday(char **text) {
-    constexpr const char *names[][2] = {{"Sunday ", "Sun "},    {"Monday ", "Mon "},   {"Tuesday ", "Tue "},
-                                        {"Wednesday ", "Wed "}, {"Thursday ", "Thu "}, {"Friday ", "Fri "},
-                                        {"Saturday ", "Sat "}};
-    for (int day = 0; day < 7; day++)
-        for (const char *name : names[day])
-            if (startswith_no_case(*text, name)) {
-                *text += strlen(name);
-                return day;
-            }
-    return -1;
-}
-
 // Reads a date, a time or both into *tm, which holds the present time for the parts that aren't written.
 static int parse_calendar_time(const char *text, struct tm *tm, unsigned *ret_microseconds) {
     enum Missing { FRACTION, SECONDS, TIME };
     constexpr struct {
         const char *format;
         Missing missing; // the parts from here on are 0, or follow in another form
+        bool after_month = false;
     } formats[] = {
         {"%y-%m-%d %H:%M:%S", FRACTION},
         {"%Y-%m-%d %H:%M:%S", FRACTION},
         {"%Y-%m-%dT%H:%M:%S", FRACTION},
-        {"%b %d %H:%M:%S", FRACTION},
+        {" %d %H:%M:%S", FRACTION, true},
         {"%y-%m-%d %H:%M", SECONDS},
         {"%Y-%m-%d %H:%M", SECONDS},
         {"%Y-%m-%dT%H:%M", SECONDS},
@@ -183,8 +171,13 @@ static int parse_calendar_time(const char *text, struct tm *tm, unsigned *ret_mi
         {"%H:%M:%S", FRACTION},
         {"%H:%M", SECONDS},
     };
-    const struct tm present = *tm;
-    for (const auto &[format, missing] : formats) {
+    struct tm present = *tm;
+    const int month = take_calendar_name(&text, month_names); // strptime() would ask the locale for names
+    if (month >= 0)
+        present.tm_mon = month;
+    for (const auto &[format, missing, after_month] : formats) {
+        if (after_month != (month >= 0))
+            continue;
         *tm = present;
         const char *end = strptime(text, format, tm);
         if (!end || (*end && !(missing == FRACTION && *end == '.')))
@@ -226,7 +219,7 @@ static int parse_relative(char *text, Moment *moment) {
     return 1;
 }
 
-static int parse_absolute(char *text, const ZoneHint &zone, Moment *moment) {
+static int parse_absolute(const char *text, const ZoneHint &zone, Moment *moment) {
     const time_t present = moment->base / USEC_PER_SEC;
     struct tm tm;
     if (!localtime_or_gmtime_r(&present, &tm, zone.utc))
@@ -238,7 +231,9 @@ static int parse_absolute(char *text, const ZoneHint &zone, Moment *moment) {
         tm.tm_mday += *text == 'y' ? -1 : text[2] == 'm';
         tm.tm_hour = tm.tm_min = tm.tm_sec = 0;
     } else {
-        const int weekday = take_weekday(&text);
+        const int weekday = take_calendar_name(&text, weekday_names);
+        if (weekday >= 0 && *text++ != ' ')
+            return -EINVAL;
         TRY(parse_calendar_time(text, &tm, &microseconds));
         if (weekday >= 0 && tm.tm_wday != weekday)
             return -EINVAL;

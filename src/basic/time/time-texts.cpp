@@ -22,6 +22,21 @@ TimestampStyle timestamp_style_from_string(const char *name) {
     return timestamp_styles.value(name);
 }
 
+int take_calendar_name(const char **text, std::span<const char *const> names) {
+    constexpr size_t SHORT_NAME = 3;
+    for (size_t i = 0; i < names.size(); i++) {
+        const char *const name = names[i];
+        size_t alike = 0;
+        while (name[alike] && ascii_tolower((*text)[alike]) == ascii_tolower(name[alike]))
+            alike++;
+        if (alike < SHORT_NAME)
+            continue;
+        *text += name[alike] ? SHORT_NAME : alike;
+        return static_cast<int>(i);
+    }
+    return -EINVAL;
+}
+
 // What the styles with a date print, and what stands for times beyond the year 9999.
 struct DateStyle {
     bool date, microseconds, utc;
@@ -61,9 +76,7 @@ char *format_timestamp_style(char *buffer, size_t size, usec_t time, TimestampSt
     struct tm tm;
     if (!localtime_or_gmtime_r(&seconds, &tm, parts.utc))
         return nullptr;
-    // In English whatever the locale, so that it can be parsed again.
-    constexpr char weekdays[][4] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-    char *end = stpcpy(buffer, weekdays[tm.tm_wday]);
+    char *end = stpncpy(buffer, weekday_names[tm.tm_wday], 3);
     const auto left = [&] { return size - (end - buffer); };
 
     const size_t written = strftime(end, left(), parts.date ? " %Y-%m-%d" : " %Y-%m-%d %H:%M:%S", &tm);

@@ -5,6 +5,7 @@
 #include "fundamental/api.h"
 
 #include <errno.h>
+#include <span>
 #include <stddef.h>
 #include <sys/time.h>
 #include <time.h>
@@ -23,6 +24,16 @@ enum TimestampStyle : int {
 constexpr usec_t USEC_TIMESTAMP_FORMATTABLE_MAX = 253402214399000000; // 9999-12-30 23:59:59 UTC
 constexpr size_t FORMAT_TIMESTAMP_MAX = 38;                           // holds any absolute time
 constexpr size_t FORMAT_TIMESPAN_MAX = 64;                            // holds any span
+
+// In English whatever the locale, for texts that machines read. The first three letters are the short form.
+inline constexpr const char *weekday_names[] = {"Sunday",   "Monday", "Tuesday", "Wednesday",
+                                                "Thursday", "Friday", "Saturday"};
+inline constexpr const char *month_names[] = {"January",   "February", "March",    "April",
+                                              "May",       "June",     "July",     "August",
+                                              "September", "October",  "November", "December"};
+
+// Takes such a name, long or short, off the text. Its place in the table, or -EINVAL.
+int take_calendar_name(const char **text, std::span<const char *const> names);
 
 CV_API_BEGIN
 usec_t now(clockid_t clock);

@@ -8,7 +8,6 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device-record.h"
 
-#include <ctype.h>
 #include <initializer_list>
 #include <sys/stat.h>
 
@@ -49,7 +48,7 @@ int devnode_same(const char *a, const char *b) {
     return (status_a.st_mode & S_IFMT) == (status_b.st_mode & S_IFMT) && status_a.st_rdev == status_b.st_rdev;
 }
 
-static bool is_blank(char c) { return isspace(static_cast<unsigned char>(c)); }
+static bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 size_t vorn_replace_whitespace(const char *text, char *out, size_t length) {
     check(text && out);

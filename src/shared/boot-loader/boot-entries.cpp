@@ -166,7 +166,7 @@ int boot_config_augment_from_loader(BootConfig *config, char **list, bool only_a
 ssize_t boot_config_find(const BootConfig *config, const char *pattern) {
     check(config);
     if (pattern && pattern[0] == '@')
-        pattern = strcasecmp(pattern, "@saved") == 0 ? config->entry_selected : nullptr;
+        pattern = strcaseeq(pattern, "@saved") ? config->entry_selected : nullptr;
     for (size_t i = 0; pattern && i < config->n_entries; i++)
         if (fnmatch(pattern, config->entries[i].id, FNM_CASEFOLD) == 0)
             return static_cast<ssize_t>(i);

@@ -1,14 +1,13 @@
 #include "shared/bus/unit-listings.h"
 
 #include "basic/log/log.h"
+#include "basic/text/text-edit.h"
 #include "basic/time/time-units.h"
 #include "basic/units/unit-names.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/bus/bus-locators.h"
 #include "shared/install/unit-enablement.h"
-
-#include <strings.h>
 
 // ---- Lists of units ----
 
@@ -23,14 +22,14 @@ int bus_parse_unit_info(cv_bus_message *m, UnitInfo *u) {
 
 // What is absent comes first.
 static int compare_names(const char *a, const char *b) {
-    return a && b ? strcasecmp(a, b) : (a != nullptr) - (b != nullptr);
+    return a && b ? ascii_strcasecmp_nn(a, strlen(a), b, strlen(b)) : (a != nullptr) - (b != nullptr);
 }
 
 int unit_info_compare(const UnitInfo *a, const UnitInfo *b) {
     check(a);
     check(b);
     return compare_names(a->machine, b->machine) ?: compare_names(strrchr(a->id, '.'), strrchr(b->id, '.'))
-        ?: strcasecmp(a->id, b->id);
+        ?: compare_names(a->id, b->id);
 }
 
 // ---- Changes of unit files ----

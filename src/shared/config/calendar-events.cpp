@@ -5,6 +5,7 @@
 #include "basic/process/child-process.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/text-stream.h"
+#include "basic/time/time-values.h"
 #include "basic/time/time-zones.h"
 #include "fundamental/check.h"
 #include "fundamental/flags.h"
@@ -20,9 +21,6 @@
 namespace {
 
 constexpr int ALL_WEEKDAYS = 127;
-constexpr const char *weekday_names[] = {"Monday", "Tuesday",  "Wednesday", "Thursday",
-                                         "Friday", "Saturday", "Sunday"};
-constexpr size_t SHORT_NAME = 3;
 
 CalendarComponent *free_chain(CalendarComponent *chain) {
     while (chain) {
@@ -70,7 +68,8 @@ public:
 
 private:
     int read_weekdays();
-    int read_weekday();
+    // Monday is 0. Or -EINVAL.
+    int read_weekday() { return (TRY(take_calendar_name(&at_, weekday_names)) + 6) % 7; }
     int read_date();
     int read_date_separator();
     int read_epoch_time();
@@ -94,18 +93,6 @@ private:
     const char *at_;
     CalendarSpec &spec_;
 };
-
-// The day's number, or -EINVAL.
-int Reader::read_weekday() {
-    for (int day = 0; day < 7; day++) {
-        const char *const name = weekday_names[day];
-        if (strncasecmp(at_, name, SHORT_NAME) != 0)
-            continue;
-        at_ += strncasecmp(at_, name, strlen(name)) == 0 ? strlen(name) : SHORT_NAME;
-        return day;
-    }
-    return -EINVAL;
-}
 
 int Reader::read_weekdays() {
     int range_start = read_weekday();
@@ -368,9 +355,9 @@ void print_weekdays(FILE *f, int bits) {
         int last = first;
         while (bits & 1 << (last + 1))
             last++;
-        fprintf(f, "%s%.3s", separator, weekday_names[first]);
+        fprintf(f, "%s%.3s", separator, weekday_names[(first + 1) % 7]);
         if (last > first)
-            fprintf(f, "%s%.3s", last > first + 1 ? ".." : ",", weekday_names[last]);
+            fprintf(f, "%s%.3s", last > first + 1 ? ".." : ",", weekday_names[(last + 1) % 7]);
         separator = ",";
         first = last;
     }
@@ -431,7 +418,7 @@ int calendar_spec_from_string(const char *text, CalendarSpec **ret) {
     if (!*plain)
         return -EINVAL;
     for (const auto &[word, meaning] : keywords)
-        if (strcasecmp(copy.get(), word) == 0)
+        if (strcaseeq(copy.get(), word))
             plain = meaning;
     TRY(Reader(plain, *spec).read());
 

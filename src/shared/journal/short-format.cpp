@@ -147,11 +147,11 @@ int ShortLine::print_realtime() {
                         labs(tm.tm_gmtoff) / 3600, labs(tm.tm_gmtoff) / 60 % 60);
         break;
     default:
-        length = localtime_or_gmtime_r(&seconds, &tm, utc)
-                     ? strftime(text, sizeof text, "%b %d %H:%M:%S", &tm)
-                     : 0;
-        if (length == 0)
+        if (!localtime_or_gmtime_r(&seconds, &tm, utc))
             return log_error_errno(synthetic_errno(EINVAL), "Failed to format syslog time");
+        length = static_cast<size_t>(snprintf(text, sizeof text, "%.3s %02i %02i:%02i:%02i",
+                                              month_names[tm.tm_mon], tm.tm_mday, tm.tm_hour, tm.tm_min,
+                                              tm.tm_sec));
         if (view_.mode == OUTPUT_SHORT_PRECISE &&
             !snprintf_ok(text + length, sizeof text - length, ".%06lu", microseconds))
             return log_error_errno(synthetic_errno(EINVAL), "Failed to format precise time");

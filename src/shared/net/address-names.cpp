@@ -36,7 +36,7 @@ const char *ip_protocol_to_name(int number) {
 int ip_protocol_from_name(const char *name) {
     check(name);
     for (const Protocol &protocol : protocols)
-        if (ascii_strcasecmp_nn(name, strlen(name), protocol.name, strlen(protocol.name)) == 0)
+        if (strcaseeq(name, protocol.name))
             return protocol.number;
     return -EINVAL;
 }

@@ -11,8 +11,6 @@
 #include "fundamental/result.h"
 #include "shared/tools/table-record.h"
 
-#include <ctype.h>
-
 // ---- The text of a cell ----
 
 static const char *ersatz_text(const Table *t) {
@@ -46,8 +44,7 @@ static OwnedString make_text(const TableData *d, bool uppercase) {
         text = name.get();
     OwnedString result = strjoin(text, d->type == TABLE_FIELD ? ":" : "");
     if (result && uppercase)
-        for (char *c = result.get(); *c; c++)
-            *c = static_cast<char>(toupper(static_cast<unsigned char>(*c)));
+        ascii_strupper(result.get());
     return result;
 }
 

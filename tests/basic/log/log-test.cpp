@@ -2,6 +2,7 @@
 #include "basic/log/log.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/language.h"
 #include "tests/support/log-daemon.h"
 #include "tests/support/pseudo-terminal.h"
 #include "tests/support/scratch-folder.h"
@@ -171,6 +172,19 @@ TEST_F(Log, SyslogRecord) {
             // "Jan  2 03:04:05 " lies between.
             EXPECT_EQ(record.substr(4 + 16), type == SOCK_STREAM ? ending + '\0' : ending);
         });
+}
+
+TEST_F(Log, SyslogRecordsNameTheMonthInEnglish) {
+    const Language japanese("ja_JP");
+    if (!japanese)
+        GTEST_SKIP() << "this machine can't make locales";
+    with_own_devices([] {
+        LogDaemon syslog(syslog_path, SOCK_DGRAM);
+        ASSERT_EQ(log_set_target_and_open(LOG_TARGET_SYSLOG), 0);
+        log_warning("text");
+        EXPECT_THAT(syslog.receive(),
+                    testing::MatchesRegex("<28>[A-Z][a-z][a-z] [ 1-3][0-9] ..:..:.. .*text"));
+    });
 }
 
 // Where a message arrives: the journal, syslog, the kernel log or the console.

@@ -1,6 +1,7 @@
 #include "basic/text/text-edit.h"
 
 #include "tests/support/failing-allocations.h"
+#include "tests/support/language.h"
 
 #include <errno.h>
 #include <gtest/gtest.h>
@@ -154,6 +155,18 @@ TEST(TextEdit, EditingInPlace) {
     EXPECT_EQ(edited("secret", string_erase), "");
     EXPECT_EQ(delete_chars(nullptr, nullptr), nullptr);
     EXPECT_EQ(strstrip(nullptr), nullptr);
+}
+
+// In Turkish "I" and "i" are two letters.
+TEST(TextEdit, CaseIsThatOfAsciiInAnyLanguage) {
+    const Language turkish("tr_TR");
+    if (!turkish)
+        GTEST_SKIP() << "this machine can't make locales";
+    EXPECT_TRUE(strcaseeq("EINVAL", "einval"));
+    EXPECT_FALSE(strcaseeq("EINVAL", "einva") || strcaseeq("einva", "EINVAL") || strcaseeq("a", nullptr));
+    EXPECT_STREQ(startswith_no_case("Info: i", "INFO"), ": i");
+    EXPECT_EQ(startswith_no_case("Inf", "info"), nullptr);
+    EXPECT_STREQ(endswith_no_case("A.INI", ".ini"), ".INI");
 }
 
 TEST(TextEdit, Comparing) {

@@ -2,6 +2,7 @@
 
 #include "basic/time/time-values.h"
 #include "tests/basic/time/zone-scope.h"
+#include "tests/support/language.h"
 
 #include <errno.h>
 #include <gtest/gtest.h>
@@ -149,6 +150,21 @@ TEST(ParseTimestamp, DatesAndTimes) {
     EXPECT_EQ(parse_timestamp("@infinity", &time), 0);
     EXPECT_EQ(time, USEC_INFINITY);
     EXPECT_EQ(parse_timestamp("today", nullptr), 0);
+}
+
+// In Turkish "I" and "i" are two letters, and April is "Nisan".
+TEST(ParseTimestamp, NamesAreEnglishInAnyLanguage) {
+    const Language turkish("tr_TR");
+    if (!turkish)
+        GTEST_SKIP() << "this machine can't make locales";
+    usec_t time, april;
+    EXPECT_EQ(parse_timestamp("FRI 2012-09-21 10:00 UTC", &time), 0);
+    EXPECT_STREQ(timestamp_text(time, TIMESTAMP_UTC).text, "Fri 2012-09-21 10:00:00 UTC");
+    EXPECT_EQ(parse_timestamp("APRIL 21 10:00:00 UTC", &april), 0);
+    EXPECT_EQ(parse_timestamp("apr 21 10:00:00 UTC", &time), 0);
+    EXPECT_EQ(time, april);
+    EXPECT_EQ(parse_timestamp("Nis 21 10:00:00 UTC", &time), -EINVAL);
+    EXPECT_EQ(parse_timestamp("Apr 10:00:00 UTC", &time), -EINVAL);
 }
 
 TEST(ParseTimestamp, FromThePresent) {
