@@ -65,7 +65,7 @@ static int set_environment_files(const TransientSetting &setting, ExecContext *c
     const char *path;
     int may_be_missing;
     while (TRY(cv_bus_message_read(setting.message, "(sb)", &path, &may_be_missing)) > 0) {
-        if (!is_setting_path(path))
+        if (!is_setting_path(path) || !is_setting_text(path))
             return setting.refuse("Path %s is not absolute.", path);
         TRY(strv_take(InOut(files), strjoin(may_be_missing ? "-" : "", path)));
     }
@@ -77,7 +77,7 @@ static int set_environment_files(const TransientSetting &setting, ExecContext *c
     TRY(strv_extend_strv(&c->environment_files, files.get(), true));
     SettingLines lines(setting, "EnvironmentFile");
     for (const char *file : each_string(c->environment_files))
-        TRY(lines.add(TRY_NEW(escape_specifiers(file)).get()));
+        TRY(lines.add(file));
     TRY(lines.write());
     return 1;
 }
@@ -94,7 +94,7 @@ static void store_kind(ExecContext *c, int stream, ExecInput input, ExecOutput o
 static int set_stream_name(const TransientSetting &setting, ExecContext *c, int stream, const char *key) {
     const char *name;
     TRY(cv_bus_message_read(setting.message, "s", &name));
-    if (*name && !fdname_is_valid(name))
+    if (!is_setting_text(name) || (*name && !fdname_is_valid(name)))
         return setting.refuse("Invalid file descriptor name");
     if (setting.applies()) {
         TRY(free_and_strdup(&c->stdio_fdname[stream], null_if_empty(name)));
@@ -111,7 +111,7 @@ static int set_stream_file(const TransientSetting &setting, ExecContext *c, int 
     TRY(cv_bus_message_read(setting.message, "s", &path));
     if (!path_is_absolute(path))
         return setting.refuse("Path %s is not absolute", path);
-    if (!path_is_normalized(path) || !fits_in_setting(path))
+    if (!path_is_normalized(path) || !is_setting_text(path))
         return setting.refuse("Path %s is not normalized", path);
     if (setting.applies()) {
         TRY(free_and_strdup(&c->stdio_file[stream], path));
@@ -188,7 +188,8 @@ static int write_secret(const TransientSetting &setting, const char *id, const c
         text = OwnedSecret(TRY_NEW(cescape_length(data, size - ends_with_blank)));
     else if (base64mem(data, size, Out(text)) < 0)
         return -ENOMEM;
-    const OwnedString name = TRY_NEW(escape_specifiers(id));
+    const OwnedString plain_name(TRY_NEW(protect_characters(id, ""))),
+        name = TRY_NEW(escape_specifiers(plain_name.get()));
     const OwnedSecret value(strjoin(name.get(), ":", text.get(), ends_with_blank ? "\\x20" : "").release());
     setting.write(TRY_NEW(value.get()));
     return 0;
@@ -208,7 +209,7 @@ static int set_secrets(const TransientSetting &setting, ExecContext *c) {
         TRY(cv_bus_message_read(setting.message, "s", &id));
         TRY(cv_bus_message_read_array(setting.message, 'y', &data, &size));
         TRY(cv_bus_message_exit_container(setting.message));
-        if (!credential_name_valid(id))
+        if (!credential_name_valid(id) || !is_setting_text(id))
             return setting.refuse("Credential ID is invalid: %s", id);
         if (!setting.applies())
             continue;
@@ -235,14 +236,15 @@ static int set_credential_sources(const TransientSetting &setting, ExecContext *
     const char *id, *source;
     while (TRY(cv_bus_message_read(setting.message, "(ss)", &id, &source)) > 0) {
         any = true;
-        if (!credential_name_valid(id))
+        if (!credential_name_valid(id) || !is_setting_text(id))
             return setting.refuse("Credential ID is invalid: %s", id);
-        if (!(path_is_absolute(source) ? path_is_normalized(source) && fits_in_setting(source)
-                                       : credential_name_valid(source)))
+        if (!is_setting_text(source) ||
+            !(path_is_absolute(source) ? path_is_normalized(source) : credential_name_valid(source)))
             return setting.refuse("Credential source is invalid: %s", source);
         if (setting.applies()) {
             TRY(hashmap_put_credential(&c->load_credentials, id, source, encrypted));
-            setting.write(TRY_NEW(strjoin(id, ":", source)).get(), UNIT_ESCAPE_SPECIFIERS);
+            const OwnedString name(TRY_NEW(protect_characters(id, "")));
+            setting.write(TRY_NEW(strjoin(name.get(), ":", source)).get(), UNIT_ESCAPE_SPECIFIERS);
         }
     }
     TRY(cv_bus_message_exit_container(setting.message));
@@ -259,7 +261,7 @@ static int set_imported_credentials(const TransientSetting &setting, ExecContext
     OwnedStrings patterns;
     TRY(cv_bus_message_read_strv(setting.message, Out(patterns)));
     for (const char *pattern : each_string(patterns))
-        if (!credential_glob_valid(pattern))
+        if (!credential_glob_valid(pattern) || !is_setting_text(pattern))
             return setting.refuse("Credential name or glob is invalid: %s", pattern);
     if (!setting.applies())
         return 1;
@@ -353,7 +355,7 @@ static int set_log_patterns(const TransientSetting &setting, ExecContext *c) {
         if (!*pattern)
             continue;
         any = true;
-        TRY(setting.check_line(pattern));
+        TRY(setting.check_text(pattern));
         TRY(pattern_compile_and_log(pattern, PATTERN_CASE_AUTO, nullptr));
         if (!setting.applies())
             continue;

@@ -222,7 +222,7 @@ static int set_working_directory(const TransientSetting &setting, ExecContext *c
     const bool may_be_missing = *path == '-' && path[1];
     path += *path == '-';
     const bool is_home = streq(path, "~");
-    if (*path && !is_home && !is_setting_path(path))
+    if (*path && !is_home && !(is_setting_path(path) && is_setting_text(path)))
         return setting.refuse("WorkingDirectory= expects an absolute path or '~'");
     if (setting.applies()) {
         TRY(free_and_strdup(&c->working_directory, is_home ? nullptr : null_if_empty(path)));
@@ -237,7 +237,7 @@ static int set_groups(const TransientSetting &setting, ExecContext *c) {
     if (!setting.is("SupplementaryGroups"))
         return 0;
     OwnedStrings groups;
-    TRY(setting.read_texts(groups));
+    TRY(setting.read_words(groups));
     strv_remove(groups.get(), "");
     for (const char *group : each_string(groups))
         if (!valid_user_group_name(group, VALID_USER_ALLOW_NUMERIC | VALID_USER_RELAX | VALID_USER_WARN))
@@ -249,8 +249,8 @@ static int set_groups(const TransientSetting &setting, ExecContext *c) {
     TRY(strv_extend_strv(&c->supplementary_groups, groups.get(), true));
     SettingLines lines(setting, setting.name);
     for (const char *group : each_string(c->supplementary_groups)) {
-        const OwnedString word(shell_escape(group, " ")); // names from elsewhere may have blanks
-        TRY(lines.add(TRY_NEW(escape_specifiers(TRY_NEW(word.get()))).get()));
+        const OwnedString word(TRY_NEW(protect_characters(group, WHITESPACE))); // the reader knows no quotes
+        TRY(lines.add(word.get()));
     }
     TRY(lines.write());
     return 1;
@@ -262,7 +262,7 @@ struct Label {
     bool &may_fail;
 
     int store(const TransientSetting &setting, const char *label, bool label_may_fail) const {
-        TRY(setting.check_line(label));
+        TRY(setting.check_text(label));
         if (!setting.applies())
             return 1;
         TRY(free_and_strdup(&text, null_if_empty(label)));

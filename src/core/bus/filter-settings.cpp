@@ -17,16 +17,14 @@ struct RuleNames {
         int value;
         TRY(cv_bus_message_enter_container(setting.message, 'r', "bas"));
         TRY(cv_bus_message_read(setting.message, "b", &value));
-        TRY(setting.read_texts(names));
+        TRY(setting.read_words(names));
         TRY(cv_bus_message_exit_container(setting.message));
         allow = value;
         return 0;
     }
     bool empty() const { return strv_is_empty(names.get()); }
     int write(const TransientSetting &setting) const {
-        const OwnedString joined = TRY_NEW(strv_join(names.get(), " "));
-        setting.write(TRY_NEW(strjoin(allow || empty() ? "" : "~", joined.get())).get());
-        return 1;
+        return setting.write_words(names.get(), allow || empty() ? "" : "~");
     }
 };
 
@@ -80,7 +78,7 @@ static int set_architectures(const TransientSetting &setting, ExecContext *c) {
     if (!setting.is("SystemCallArchitectures"))
         return 0;
     OwnedStrings names;
-    TRY(setting.read_texts(names));
+    TRY(setting.read_words(names));
     if (!setting.applies())
         return 1;
     if (strv_is_empty(names.get()))
@@ -90,8 +88,7 @@ static int set_architectures(const TransientSetting &setting, ExecContext *c) {
         TRY(seccomp_arch_from_string(name, &id));
         TRY(set_ensure_put(&c->syscall_archs, nullptr, number_pointer(id + 1)));
     }
-    setting.write(TRY_NEW(strv_join(names.get(), " ")).get());
-    return 1;
+    return setting.write_words(names.get());
 }
 
 // ---- Address families and file systems ----

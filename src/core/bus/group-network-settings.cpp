@@ -152,8 +152,10 @@ static int set_interfaces(const TransientSetting &setting, CGroupContext *c) {
 
     SettingLines lines(setting, setting.name);
     OwnedString list;
-    for (const char *name : values<const char>(interfaces))
-        TRY_NEW(strextend_with_separator(InOut(list), " ", name));
+    for (const char *name : values<const char>(interfaces)) {
+        const OwnedString word(TRY_NEW(setting_word(name)));
+        TRY_NEW(strextend_with_separator(InOut(list), " ", word.get()));
+    }
     if (list)
         TRY(lines.add(is_allow_list ? "" : "~", list.get()));
     TRY(lines.write());
@@ -201,7 +203,7 @@ static int set_firewall_sets(const TransientSetting &setting, CGroupContext *c) 
 // ---- Programs that the client brings ----
 
 static int check_program_path(const TransientSetting &setting, const char *path) {
-    return path_is_absolute(path) && path_is_normalized(path) && fits_in_setting(path)
+    return path_is_absolute(path) && path_is_normalized(path) && is_setting_text(path)
                ? 0
                : setting.refuse("%s= expects a normalized absolute path.", setting.name);
 }
@@ -236,7 +238,7 @@ static int set_filters(const TransientSetting &setting, const char *own, char **
     unit_invalidate_cgroup_bpf(setting.unit);
     SettingLines lines(setting, own);
     for (const char *path : each_string(paths))
-        TRY(lines.add(TRY_NEW(escape_specifiers(path)).get()));
+        TRY(lines.add(path));
     TRY(lines.write());
     if (paths)
         TRY(warn_of_missing_filters(setting.unit));
@@ -266,8 +268,7 @@ static int set_programs(const TransientSetting &setting, CGroupContext *c) {
     SettingLines lines(setting, setting.name);
     for (const CGroupBPFForeignProgram *p :
          each_in_list<&CGroupBPFForeignProgram::programs>(c->bpf_foreign_programs))
-        TRY(lines.add(bpf_cgroup_attach_type_to_string(p->attach_type), ":",
-                      TRY_NEW(escape_specifiers(p->bpffs_path)).get()));
+        TRY(lines.add(bpf_cgroup_attach_type_to_string(p->attach_type), ":", p->bpffs_path));
     TRY(lines.write());
     if (c->bpf_foreign_programs && TRY(cg_all_unified()) == 0)
         log_debug("Transient unit %s configures a BPF program pinned to BPF filesystem, but the local "

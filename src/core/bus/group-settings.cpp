@@ -243,7 +243,7 @@ template <typename Item> struct DeviceSetting {
 };
 
 static int check_device(const TransientSetting &setting, const char *path) {
-    return path_is_normalized(path) && fits_in_setting(path)
+    return path_is_normalized(path) && is_one_line(path)
                ? 0
                : setting.refuse("Path '%s' specified in %s= is not normalized.", path, setting.name);
 }
@@ -255,7 +255,7 @@ static int write_devices(const TransientSetting &setting, Item *head, const Devi
         const uint64_t number = device.number(item);
         if (number == CGROUP_LIMIT_MAX && !device.remove)
             continue;
-        const OwnedString path = TRY_NEW(setting_word(item->path));
+        const OwnedString path(TRY_NEW(setting_word(item->path)));
         const OwnedString value =
             TRY_NEW(device.is_time ? copy_text(timespan_text(number, 1).text) : format_text("%lu", number));
         TRY(lines.add(path.get(), " ", value.get()));
@@ -370,7 +370,7 @@ static int set_allowed_devices(const TransientSetting &setting, CGroupContext *c
     const char *path, *rights;
     while (TRY(cv_bus_message_read(setting.message, "(ss)", &path, &rights)) > 0) {
         any = true;
-        if (!valid_device_allow_pattern(path) || strpbrk(path, WHITESPACE) || !fits_in_setting(path))
+        if (!valid_device_allow_pattern(path) || strpbrk(path, WHITESPACE))
             return setting.refuse("DeviceAllow= requires device node or pattern");
         const CGroupDevicePermissions permissions = cgroup_device_permissions_from_string(rights);
         if (permissions < 0)
@@ -386,7 +386,7 @@ static int set_allowed_devices(const TransientSetting &setting, CGroupContext *c
     unit_invalidate_cgroup(setting.unit, CGROUP_MASK_DEVICES);
     SettingLines lines(setting, "DeviceAllow");
     for (const CGroupDeviceAllow *a : each_in_list<&CGroupDeviceAllow::device_allow>(c->device_allow)) {
-        const OwnedString word = TRY_NEW(setting_word(a->path));
+        const OwnedString word(TRY_NEW(setting_word(a->path)));
         TRY(lines.add(word.get(), " ", cgroup_device_permissions_to_string(a->permissions)));
     }
     TRY(lines.write());
@@ -476,7 +476,7 @@ static int set_delegation(const TransientSetting &setting, CGroupContext *c) {
     if (setting.is("DelegateSubgroup")) {
         const char *name;
         TRY(cv_bus_message_read(setting.message, "s", &name));
-        if (*name && (cg_needs_escape(name) || !fits_in_setting(name)))
+        if (*name && (cg_needs_escape(name) || !is_setting_text(name)))
             return setting.refuse("Invalid control group name: %s", name);
         if (setting.applies()) {
             TRY(free_and_strdup(&c->delegate_subgroup, null_if_empty(name)));

@@ -17,23 +17,11 @@
 
 #include <fcntl.h>
 
-bool fits_in_setting(const char *value) { return !strpbrk(value, "\n\r") && !endswith(value, "\\"); }
-
 bool is_setting_path(const char *path) {
-    return path_is_absolute(path) && path_is_safe(path) && fits_in_setting(path);
+    return path_is_absolute(path) && path_is_safe(path) && is_one_line(path);
 }
 
 OwnedString escape_specifiers(const char *text) { return OwnedString(strreplace(text, "%", "%%")); }
-
-OwnedString setting_word(const char *text) {
-    OwnedString buffer;
-    const char *word =
-        unit_escape_setting(text, UNIT_ESCAPE_SPECIFIERS | UNIT_ESCAPE_EXEC_SYNTAX, Out(buffer));
-    if (!word)
-        return {};
-    const char *quote = strpbrk(word, WHITESPACE "'") || !*word ? "\"" : "";
-    return strjoin(quote, word, quote);
-}
 
 template <typename Value> static int read_value(cv_bus_message *message, char type, Value *ret) {
     return TRY(cv_bus_message_read_basic(message, type, ret)) > 0 ? 0 : -ENXIO;
@@ -49,7 +37,7 @@ static int set_text(Unit *u, const char *name, char **field, cv_bus_message *mes
                     cv_bus_error *error, bool (*is_valid)(const char *value)) {
     const char *value;
     TRY(read_value(message, 's', &value));
-    if (!fits_in_setting(value) || (*value && !is_valid(value)))
+    if (!is_setting_text(value) || (*value && !is_valid(value)))
         return refuse(error, name, value);
     if (UNIT_WRITE_FLAGS_NOOP(flags))
         return 1;
@@ -129,8 +117,9 @@ int bus_set_transient_usec_internal(Unit *u, const char *name, usec_t *field, bo
 
     const size_t length = strlen(name), stem = length < strlen("USec") ? length : length - strlen("USec");
     char span[64];
-    (void) unit_write_settingf(u, flags, name, "%.*sSec=%s", int(stem), name,
-                               format_timespan(span, sizeof span, value, USEC_PER_MSEC));
+    (void) unit_write_settingf(
+        u, flags, name, "%.*sSec=%s", int(stem), name,
+        format_timespan(span, sizeof span, value, value % USEC_PER_MSEC ? 1 : USEC_PER_MSEC));
     return 1;
 }
 
@@ -278,7 +267,8 @@ static int add_condition(Unit *u, const char *name, Condition **list, bool is_co
     if (needs_path(type) && !path_is_absolute(parameter))
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "Path in condition %s is not absolute: %s",
                                  type_name, parameter);
-    if (!fits_in_setting(parameter))
+    // Without marks of its own before it, a parameter's first character could be taken for one.
+    if (!is_setting_text(parameter) || (!negate && (*parameter == '!' || (!trigger && *parameter == '|'))))
         return refuse(error, type_name, parameter);
     if (UNIT_WRITE_FLAGS_NOOP(flags))
         return 1;
@@ -327,7 +317,9 @@ static int add_command(const char *name, bool named_flags, ExecCommand **list, c
         return r;
     const char *path;
     TRY(read_value(message, 's', &path));
-    if (!path_is_absolute(path) && !filename_is_valid(path))
+    // In the unit's file a name could begin with the marks of a command.
+    if (!string_is_safe(path) ||
+        !(path_is_absolute(path) || (filename_is_valid(path) && !strchr("-@:+!", *path))))
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS,
                                  "\"%s\" is neither a valid executable name nor an absolute path", path);
     OwnedStrings arguments;
@@ -368,8 +360,8 @@ static int append_command_line(char **lines, const char *key, const ExecCommand 
     const OwnedString arguments(TRY_NEW(unit_concat_strv(command->argv, UNIT_ESCAPE_SPECIFIERS | syntax)));
     if (!streq(command->argv[0], command->path) || strchr(command->path, '$')) {
         // Variables are looked for in arguments alone, so that a dollar in the path stays one.
-        const OwnedString path = TRY_NEW(setting_word(command->path));
-        TRY_NEW(strextend(lines, "@", path.get(), " "));
+        const OwnedString word(TRY_NEW(setting_word(command->path)));
+        TRY_NEW(strextend(lines, "@", TRY_NEW(escape_specifiers(word.get())).get(), " "));
     }
     TRY_NEW(strextend(lines, arguments.get(), "\n"));
     return 0;
@@ -413,7 +405,7 @@ static int add_mount_options(cv_bus_message *message, cv_bus_error *error, Mount
     if (designator < 0)
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "Invalid partition name %s", partition);
 
-    const OwnedString escaped(TRY_NEW(shell_escape(options, ":")));
+    const OwnedString escaped(TRY_NEW(setting_field(options)));
     TRY_NEW(strextend_with_separator(text, separator, strjoin(partition, ":", escaped.get()).get()));
     OwnedString copy = TRY_NEW(copy_text(options));
     TRY(mount_options_append(list, designator, InOut(copy)));

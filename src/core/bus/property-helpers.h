@@ -9,6 +9,7 @@
 #include "core/unit-types/service.h"
 #include "core/units/transient-files.h"
 #include "shared/bus/property-values.h"
+#include "shared/config/setting-text.h"
 #include "shared/process/exit-codes.h"
 
 struct Condition;
@@ -69,15 +70,10 @@ CV_PROPERTY_GETTER(bus_property_get_triggered_unit);     // Unit
 CV_PROPERTY_GETTER(bus_property_get_activation_details); // ActivationDetails *
 CV_API_END
 
-// Whether a unit file can hold the value: a line break would end the setting and begin another one, and a
-// backslash at the end would take in the next line.
-bool fits_in_setting(const char *value);
-// An absolute path that a unit file can hold: the readers of settings refuse those with "..".
+// An absolute path that a word of a unit file can hold: the readers of settings refuse those with "..".
 bool is_setting_path(const char *path);
 // The text with what would begin a specifier protected, for lines that aren't escaped as a whole.
 OwnedString escape_specifiers(const char *text);
-// A text as one word of a setting, with quotes where it needs them; specifiers stay as they are written.
-OwnedString setting_word(const char *text);
 
 // A row of a table for each resource that processes have limits for.
 #define EACH_RESOURCE(row)                                                                                   \

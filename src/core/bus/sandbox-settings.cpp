@@ -60,7 +60,8 @@ static int set_search_path(const TransientSetting &setting, ExecContext *c) {
     OwnedStrings paths;
     TRY(cv_bus_message_read_strv(setting.message, Out(paths)));
     for (const char *path : each_string(paths))
-        if (!is_setting_path(path) || !path_is_normalized(path) || strchr(path, ':'))
+        if (!is_setting_path(path) || !is_setting_text(path) || !path_is_normalized(path) ||
+            strchr(path, ':'))
             return setting.refuse("Invalid %s", setting.name);
     if (!setting.applies())
         return 1;
@@ -70,19 +71,13 @@ static int set_search_path(const TransientSetting &setting, ExecContext *c) {
     SettingLines lines(setting, setting.name);
     if (c->exec_search_path) {
         const OwnedString joined = TRY_NEW(strv_join(c->exec_search_path, ":"));
-        TRY(lines.add(TRY_NEW(escape_specifiers(joined.get())).get()));
+        TRY(lines.add(OwnedString(TRY_NEW(protect_characters(joined.get(), ""))).get()));
     }
     TRY(lines.write());
     return 1;
 }
 
 // ---- Directories of the unit's own ----
-
-// A path as a field of a word: what would end either, or be read as a specifier, is escaped.
-static OwnedString path_field(const char *path) {
-    const OwnedString escaped(xescape(path, ": \t'\""));
-    return escaped ? escape_specifiers(escaped.get()) : OwnedString();
-}
 
 static int check_own_directory(const TransientSetting &setting, const char *path) {
     return path_startswith(path, "private")
@@ -107,11 +102,11 @@ static int set_directories(const TransientSetting &setting, ExecDirectory *direc
     OwnedString words = copy_text("");
     for (const char *path : each_string(paths)) {
         TRY(exec_directory_add(directory, path, nullptr));
-        const OwnedString field = TRY_NEW(path_field(path));
+        const OwnedString field(TRY_NEW(setting_field(path)));
         TRY_NEW(strextend(InOut(words), *words.get() ? " \"" : "\"", field.get(), "\""));
     }
     exec_directory_sort(directory);
-    setting.write(TRY_NEW(words.get()));
+    setting.write(TRY_NEW(words.get()), UNIT_ESCAPE_SPECIFIERS);
     return 1;
 }
 
@@ -139,8 +134,8 @@ static int set_directory_links(const TransientSetting &setting, ExecDirectory *d
         if (!setting.applies())
             continue;
         TRY(exec_directory_add(directory, path, link));
-        const OwnedString path_text = TRY_NEW(path_field(path)), link_text = TRY_NEW(path_field(link));
-        setting.write_line(key, TRY_NEW(strjoin(path_text.get(), ":", link_text.get())).get());
+        const OwnedString from(TRY_NEW(setting_field(path))), to(TRY_NEW(setting_field(link)));
+        setting.write_line(key, TRY_NEW(strjoin(from.get(), ":", to.get())).get(), UNIT_ESCAPE_SPECIFIERS);
     }
     TRY(cv_bus_message_exit_container(setting.message));
     if (setting.applies())
@@ -168,12 +163,6 @@ static int set_any_directory(const TransientSetting &setting, ExecContext *c) {
 }
 
 // ---- Mounts ----
-
-// In these settings a backslash protects any character.
-static OwnedString bind_field(const char *path) {
-    const OwnedString escaped(shell_escape(path, ": '\""));
-    return escaped ? escape_specifiers(escaped.get()) : OwnedString();
-}
 
 static int set_binds(const TransientSetting &setting, ExecContext *c) {
     const bool read_only = setting.is("BindReadOnlyPaths");
@@ -204,10 +193,13 @@ static int set_binds(const TransientSetting &setting, ExecContext *c) {
             .ignore_enoent = may_be_missing != 0,
         };
         TRY(bind_mount_add(&c->bind_mounts, &c->n_bind_mounts, &mount));
-        const OwnedString from = TRY_NEW(bind_field(source)), to = TRY_NEW(bind_field(destination));
+        constexpr const char *special = ":'\"" WHITESPACE;
+        const OwnedString from(TRY_NEW(protect_characters(source, special))),
+            to(TRY_NEW(protect_characters(destination, special)));
         setting.write(TRY_NEW(strjoin(may_be_missing ? "-" : "", from.get(), ":", to.get(),
                                       flags ? ":rbind" : ":norbind"))
-                          .get());
+                          .get(),
+                      UNIT_ESCAPE_SPECIFIERS);
     }
     TRY(cv_bus_message_exit_container(setting.message));
     if (!any && setting.applies()) {
@@ -229,12 +221,12 @@ static int set_temporary_filesystems(const TransientSetting &setting, ExecContex
         any = true;
         if (!is_setting_path(path))
             return setting.refuse("Mount point %s is not absolute.", path);
-        TRY(setting.check_line(options));
+        TRY(setting.check_word(options));
         if (!setting.applies())
             continue;
         TRY(temporary_filesystem_add(&c->temporary_filesystems, &c->n_temporary_filesystems, path, options));
         // The path is a field of the word and may have specifiers; the options are the rest as it stands.
-        const OwnedString field(TRY_NEW(shell_escape(path, ":")));
+        const OwnedString field(TRY_NEW(protect_characters(path, ":")));
         const OwnedString mount_point = TRY_NEW(escape_specifiers(field.get()));
         char *const word[] = {TRY_NEW(strjoin(mount_point.get(), ":", options)).release(), nullptr};
         const OwnedString whole(word[0]);
@@ -280,7 +272,7 @@ static int set_root_image_options(const TransientSetting &setting, ExecContext *
 static int check_image_path(const TransientSetting &setting, const char *part, const char *path) {
     if (!path_is_absolute(path))
         return setting.refuse("%s path %s is not absolute.", part, path);
-    if (!path_is_normalized(path) || !fits_in_setting(path))
+    if (!path_is_normalized(path))
         return setting.refuse("%s path %s is not normalized.", part, path);
     return 0;
 }
@@ -310,10 +302,9 @@ static int add_image(const TransientSetting &setting, MountImageType type, Mount
     const MountImage image = {const_cast<char *>(source), const_cast<char *>(destination), options.get(),
                               may_be_missing != 0, type};
     TRY(mount_image_add(images, n_images, &image));
-    const OwnedString from = TRY_NEW(path_field(source)), to = TRY_NEW(path_field(or_empty(destination))),
-                      partitions = TRY_NEW(escape_specifiers(or_empty(option_text.get())));
+    const OwnedString from(TRY_NEW(setting_field(source))), to(TRY_NEW(setting_field(or_empty(destination))));
     TRY_NEW(strextend(words, *words ? " " : "", may_be_missing ? "-" : "", from.get(), destination ? ":" : "",
-                      to.get(), options ? ":" : "", partitions.get()));
+                      to.get(), options ? ":" : "", or_empty(option_text.get())));
     return 1;
 }
 
@@ -336,7 +327,7 @@ static int set_images(const TransientSetting &setting, const char *own, MountIma
         images = mount_image_free_many(images, &n_images);
     for (size_t i = 0; i < n_added; i++)
         TRY(mount_image_add(&images, &n_images, &added[i]));
-    setting.write(or_empty(words.get()));
+    setting.write(or_empty(words.get()), UNIT_ESCAPE_SPECIFIERS);
     return 1;
 }
 
@@ -375,11 +366,16 @@ struct FileOrBytes {
         c->*size = 0;
     }
     int set_path(const TransientSetting &setting, ExecContext *c) const {
-        const int r = bus_set_transient_path(setting.unit, key, &(c->*path), setting.message, setting.flags,
-                                             setting.error);
-        if (r > 0 && setting.applies())
-            clear_bytes(c);
-        return r;
+        const char *given;
+        TRY(cv_bus_message_read(setting.message, "s", &given));
+        if (*given && !(is_setting_path(given) && is_setting_text(given)))
+            return setting.refuse("Invalid %s setting: %s", key, given);
+        if (!setting.applies())
+            return 1;
+        TRY(free_and_strdup(&(c->*path), null_if_empty(given)));
+        clear_bytes(c);
+        setting.write_line(key, given);
+        return 1;
     }
     int set_bytes(const TransientSetting &setting, ExecContext *c) const {
         const void *given;

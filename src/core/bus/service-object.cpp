@@ -163,7 +163,7 @@ static int set_pid_file(const TransientSetting &setting, Service *s) {
         path =
             OwnedString(TRY_NEW(path_make_absolute(value, s->meta.manager->prefix[EXEC_DIRECTORY_RUNTIME])));
         path_simplify(path.get());
-        if (!path_is_normalized(path.get()) || !fits_in_setting(path.get()))
+        if (!path_is_normalized(path.get()) || !is_setting_text(path.get()))
             return setting.refuse("PIDFile= path '%s' is not valid", path.get());
         if (const char *rest = path_startswith(path.get(), "/var/run/")) {
             OwnedString updated(TRY_NEW(path_join("/run", rest)));
@@ -176,7 +176,7 @@ static int set_pid_file(const TransientSetting &setting, Service *s) {
         }
     }
     if (setting.applies()) {
-        setting.write(or_empty(path.get()));
+        setting.write(or_empty(path.get()), UNIT_ESCAPE_SPECIFIERS);
         TRY(free_and_strdup(&s->pid_file, path.get()));
     }
     return 1;
@@ -203,7 +203,8 @@ static int set_open_files(const TransientSetting &setting, Service *s) {
         if (r < 0)
             return cv_bus_error_set_errnof(setting.error, r,
                                            "Failed to convert OpenFile= value to string: %m");
-        setting.write(text.get(), UNIT_ESCAPE_SPECIFIERS);
+        // Behind a blank at the end an empty field follows, so that the reader sees it.
+        setting.write(TRY_NEW(strjoin(text.get(), is_setting_text(text.get()) ? "" : ":")).get());
         list_append<&OpenFile::links>(s->open_files, file.release());
     }
     TRY(cv_bus_message_exit_container(setting.message));

@@ -139,22 +139,17 @@ static int set_symlinks(const TransientSetting &setting, Socket *s) {
         return 0;
     OwnedStrings links;
     TRY(cv_bus_message_read_strv(setting.message, Out(links)));
-    for (const char *link : each_string(links.get()))
-        if (!path_is_absolute(link))
+    for (char *link : each_string(links.get()))
+        if (!is_setting_path(link))
             return setting.refuse("Symlink path is not absolute: %s", link);
         else
-            TRY(setting.check_line(link));
+            path_simplify(link);
     if (!setting.applies())
         return 1;
-    if (strv_is_empty(links.get())) {
+    if (strv_is_empty(links.get()))
         s->symlinks = strv_free(s->symlinks);
-        setting.write("");
-        return 1;
-    }
-    const OwnedString joined = TRY_NEW(strv_join(links.get(), " "));
     TRY(strv_extend_strv(&s->symlinks, links.get(), true));
-    setting.write(joined.get(), UNIT_ESCAPE_SPECIFIERS);
-    return 1;
+    return setting.write_words(links.get(), "", UNIT_ESCAPE_SPECIFIERS);
 }
 
 static int set_commands(const TransientSetting &setting, Socket *s) {
@@ -210,7 +205,7 @@ static int set_ports(const TransientSetting &setting, Socket *s) {
         if (p->type < 0)
             return setting.refuse("Unknown Socket type: %s", type);
         TRY(read_address(setting, p.get(), type, address));
-        TRY(setting.check_line(address));
+        TRY(setting.check_text(address));
         if (setting.applies()) {
             list_append<&SocketPort::port>(s->ports, p.release());
             const OwnedString key = TRY_NEW(strjoin("Listen", type));
@@ -224,6 +219,9 @@ static int set_ports(const TransientSetting &setting, Socket *s) {
     }
     return 1;
 }
+
+// The reader would leave the escape of one as it is, and no algorithm is called so.
+static bool has_no_specifier(const char *name) { return !strchr(name, '%'); }
 
 static int set_own(Socket *s, const TransientSetting &set) {
     return set.flag("Accept", s->accept) ?: set.flag("FlushPending", s->flush_pending)
@@ -249,7 +247,7 @@ static int set_own(Socket *s, const TransientSetting &set) {
         ?: set.time("TriggerLimitIntervalUSec", s->trigger_limit.interval)
         ?: set.time("PollLimitIntervalUSec", s->poll_limit_interval) ?: set.text("SmackLabel", s->smack)
         ?: set.text("SmackLabelIPIn", s->smack_ip_in) ?: set.text("SmackLabelIPOut", s->smack_ip_out)
-        ?: set.text("TCPCongestion", s->tcp_congestion)
+        ?: set.checked_text("TCPCongestion", s->tcp_congestion, has_no_specifier)
         ?: set.checked_text("FileDescriptorName", s->fdname, fdname_is_valid)
         ?: set.user("SocketUser", s->user) ?: set.user("SocketGroup", s->group)
         ?: set.word("BindIPv6Only", s->bind_ipv6_only, socket_address_bind_ipv6_only_or_bool_from_string)

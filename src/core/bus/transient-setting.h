@@ -79,7 +79,7 @@ public:
             return 0;
         const char *value;
         TRY(cv_bus_message_read(message, "s", &value));
-        if (!is_empty(value) && !is_valid(value))
+        if (!is_setting_text(value) || (*value && !is_valid(value)))
             return refuse("Invalid %s setting: %s", name, value);
         if (applies()) {
             TRY(free_and_strdup(&field, is_empty(value) ? nullptr : value));
@@ -88,15 +88,29 @@ public:
         return 1;
     }
 
-    int check_line(const char *value) const {
-        return fits_in_setting(value) ? 0 : refuse("Invalid %s setting: %s", name, value);
+    // A value that the file will have up to the end of a line, or as a word.
+    int check_text(const char *value) const {
+        return is_setting_text(value) ? 0 : refuse("Invalid %s setting: %s", name, value);
     }
-    // A list of texts, none of which breaks the line.
-    int read_texts(OwnedStrings &ret) const {
+    int check_word(const char *value) const {
+        return is_one_line(value) ? 0 : refuse("Invalid %s setting: %s", name, value);
+    }
+    int read_words(OwnedStrings &ret) const {
         TRY(cv_bus_message_read_strv(message, Out(ret)));
-        for (const char *text : each_string(ret))
-            TRY(check_line(text));
+        for (const char *word : each_string(ret))
+            TRY(check_word(word));
         return 0;
+    }
+    int write_words(strv_view words, const char *mark = "", UnitWriteFlags more = {}) const {
+        OwnedString line = TRY_NEW(copy_text(mark));
+        const char *separator = "";
+        for (const char *text : each_string(words)) {
+            const OwnedString word(TRY_NEW(setting_word(text)));
+            TRY_NEW(strextend(InOut(line), separator, word.get()));
+            separator = " ";
+        }
+        write(line.get(), more);
+        return 1;
     }
     bool is(const char *own) const { return streq(name, own); }
     bool applies() const { return !UNIT_WRITE_FLAGS_NOOP(flags); } // the first pass only looks
@@ -135,13 +149,14 @@ public:
     SettingLines(const TransientSetting &setting, const char *key)
         : setting_(setting), key_(key), text_(strjoin(key, "=\n")) {}
 
-    // Pieces of one line's value, which have to be escaped already.
+    // Pieces of one line's value, with quotes and escapes where they need them. Specifiers are escaped here.
     template <typename... Texts> [[nodiscard]] int add(Texts... pieces) {
         return text_ && strextend(InOut(text_), key_, "=", pieces..., "\n") ? 0 : -ENOMEM;
     }
     [[nodiscard]] int write() const {
         const char *const text = TRY_NEW(text_.get());
-        (void) unit_write_setting(setting_.unit, setting_.flags, setting_.name, text);
+        (void) unit_write_setting(setting_.unit, setting_.flags | UNIT_ESCAPE_SPECIFIERS, setting_.name,
+                                  text);
         return 0;
     }
 

@@ -27,7 +27,8 @@ static int set_documentation(const TransientSetting &setting) {
     OwnedStrings addresses;
     TRY(cv_bus_message_read_strv(setting.message, Out(addresses)));
     for (const char *address : each_string(addresses.get()))
-        if (!documentation_url_is_valid(address))
+        if (!documentation_url_is_valid(address) || !is_one_line(address) ||
+            (strchr(address, '"') && strchr(address, '\'')))
             return setting.refuse("Invalid URL in %s: %s", setting.name, address);
     if (!setting.applies())
         return 1;
@@ -37,8 +38,11 @@ static int set_documentation(const TransientSetting &setting) {
         return 1;
     }
     TRY(strv_extend_strv(&setting.unit->documentation, addresses.get(), false));
-    for (const char *address : each_string(addresses.get()))
-        setting.write(address);
+    for (const char *address : each_string(addresses.get())) {
+        // This reader knows quotes but no escapes.
+        const char *const quote = strchr(address, '"') ? "'" : strpbrk(address, WHITESPACE "'") ? "\"" : "";
+        setting.write(TRY_NEW(strjoin(quote, address, quote)).get(), UNIT_ESCAPE_SPECIFIERS);
+    }
     return 1;
 }
 
@@ -80,13 +84,14 @@ static int set_required_mounts(const TransientSetting &setting) {
             return setting.refuse("Path specified in %s has invalid length: %s", setting.name, path);
         if (!path_is_normalized(path))
             return setting.refuse("Path specified in %s is not normalized: %s", setting.name, path);
-        TRY(setting.check_line(path));
+        TRY(setting.check_word(path));
         if (!setting.applies())
             continue;
         const int r = unit_require_mounts_for(setting.unit, path, UNIT_DEPENDENCY_FILE);
         if (r < 0)
             return setting.refuse("Failed to add required mount \"%s\": %s", path, strerror(-r));
-        setting.write(path, UNIT_ESCAPE_SPECIFIERS);
+        const OwnedString word(TRY_NEW(setting_word(path)));
+        setting.write(word.get(), UNIT_ESCAPE_SPECIFIERS);
     }
     return 1;
 }
@@ -139,7 +144,7 @@ static int set_job_timeouts(const TransientSetting &setting) {
         u->job_running_timeout = u->job_timeout;
     if (r != 0)
         return r;
-    r = setting.time("JobRunningTimeoutUSec", u->job_running_timeout);
+    r = setting.timeout("JobRunningTimeoutUSec", u->job_running_timeout);
     if (r > 0 && setting.applies())
         u->job_running_timeout_set = true;
     return r;
@@ -195,10 +200,12 @@ static int set_description(const TransientSetting &setting) {
         return 0;
     const char *description;
     TRY(cv_bus_message_read(setting.message, "s", &description));
-    TRY(setting.check_line(description));
     if (setting.applies()) {
         TRY(unit_set_description(setting.unit, description));
-        setting.write(description, UNIT_ESCAPE_SPECIFIERS);
+        const OwnedString line = TRY_NEW(copy_text(description)); // which only the file needs to be
+        for (char *end = line.get(); (end = strpbrk(end, NEWLINE));)
+            *end = ' ';
+        setting.write(line.get(), UNIT_ESCAPE_SPECIFIERS);
     }
     return 1;
 }
@@ -273,6 +280,7 @@ static int set_all(Unit *u, cv_bus_message *message, UnitWriteFlags flags, cv_bu
 int bus_unit_set_properties(Unit *u, cv_bus_message *message, UnitWriteFlags flags, bool commit,
                             cv_bus_error *error) {
     check(u && message);
+    u->unwritten_setting = 0;
     const int n = set_all(u, message, flags, error);
     if (n < 0)
         return cv_bus_error_is_set(error) ? n
@@ -281,6 +289,9 @@ int bus_unit_set_properties(Unit *u, cv_bus_message *message, UnitWriteFlags fla
                              : cv_bus_error_set_errnof(error, n, "Failed to set unit properties: %m");
     if (commit && n > 0 && UNIT_VTABLE(u)->bus_commit_properties)
         UNIT_VTABLE(u)->bus_commit_properties(u);
+    if (u->unwritten_setting < 0)
+        return cv_bus_error_set_errnof(error, u->unwritten_setting,
+                                       "The settings are in effect, but can't be kept for later: %m");
     return n;
 }
 

@@ -295,7 +295,7 @@ static int set_paths(Path *p, const TransientSetting &setting) {
             return setting.refuse("Path in %s is empty", name);
         if (!path_is_absolute(path))
             return setting.refuse("Path in %s is not absolute: %s", name, path);
-        TRY(setting.check_line(path));
+        TRY(setting.check_text(path));
         if (setting.applies()) {
             TRY(add_path(p, type, path));
             setting.write_line(name, path, UNIT_ESCAPE_SPECIFIERS);

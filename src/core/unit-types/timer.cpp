@@ -324,7 +324,8 @@ int timer_add_one_monotonic_spec(Timer *t, const char *name, TimerBase base, Uni
     if (UNIT_WRITE_FLAGS_NOOP(flags))
         return 1;
     (void) unit_write_settingf(&t->meta, flags | UNIT_ESCAPE_SPECIFIERS, name, "%s=%s",
-                               timer_base_to_string(base), timespan_text(usec, USEC_PER_MSEC).text);
+                               timer_base_to_string(base),
+                               timespan_text(usec, usec % USEC_PER_MSEC ? 1 : USEC_PER_MSEC).text);
     return add_value(t, base, usec, {});
 }
 

@@ -6,6 +6,7 @@
 #include "core/manager/manager.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"
+#include "shared/config/setting-text.h"
 #include "shared/install/unit-drop-ins.h"
 #include "shared/labels/labelled-files.h"
 
@@ -30,7 +31,7 @@ const char *unit_escape_setting(const char *value, UnitWriteFlags flags, char **
     if (syntax == UNIT_ESCAPE_EXEC_SYNTAX_ENV && !step(strreplace(value, "$", "$$")))
         return nullptr;
     if ((syntax & (UNIT_ESCAPE_EXEC_SYNTAX_ENV | UNIT_ESCAPE_EXEC_SYNTAX)) &&
-        !step(shell_escape(value, "\"")))
+        !step(protect_characters(value, "\"")))
         return nullptr;
     if (syntax == UNIT_ESCAPE_C && !step(cescape(value)))
         return nullptr;
@@ -78,7 +79,7 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
     const OwnedString text =
         TRY_NEW(strjoin("# This is a drop-in unit file extension, created via \"corvanectl set-property\"\n"
                         "# or an equivalent operation. Do not edit.\n",
-                        settings, "\n"));
+                        settings));
     OwnedString folder, path;
     TRY(drop_in_file(directory, u->id, 50, name, Out(folder), Out(path)));
     (void) mkdir_p_label(folder.get(), 0755);
@@ -91,22 +92,30 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
     return 0;
 }
 
-int unit_write_setting(Unit *u, UnitWriteFlags flags, const char *name, const char *data) {
-    if (UNIT_WRITE_FLAGS_NOOP(flags))
-        return 0;
-    OwnedString buffer, text;
+static int write_setting(Unit *u, UnitWriteFlags flags, const char *name, const char *data) {
+    OwnedString buffer, lines, text;
     data = TRY_NEW(unit_escape_setting(data, flags, Out(buffer)));
+    if (!endswith(data, "\n"))
+        data = (lines = TRY_NEW(strjoin(data, "\n"))).get();
+    // A backslash at the end would take in the next line. The reader drops the blank.
+    OwnedString ended;
+    if (strstr(data, "\\\n"))
+        data = (ended = OwnedString(TRY_NEW(strreplace(data, "\\\n", "\\ \n")))).get();
+
     const bool is_private = flags & UNIT_PRIVATE;
     TRY(with_section(u, is_private, data, &text));
     if (!u->transient_file)
         return write_control_file(u, flags, name, text.get());
-
-    // An error shows when the file is complete.
-    fputs(text.get(), u->transient_file);
-    if (!endswith(text.get(), "\n"))
-        fputc('\n', u->transient_file);
+    fputs(text.get(), u->transient_file); // an error shows when the file is complete
     u->last_section_private = is_private;
     return 0;
+}
+
+int unit_write_setting(Unit *u, UnitWriteFlags flags, const char *name, const char *data) {
+    const int r = UNIT_WRITE_FLAGS_NOOP(flags) ? 0 : write_setting(u, flags, name, data);
+    if (r < 0 && u->unwritten_setting == 0)
+        u->unwritten_setting = r;
+    return r;
 }
 
 int unit_write_settingf(Unit *u, UnitWriteFlags flags, const char *name, const char *format, ...) {

@@ -97,6 +97,7 @@ struct Unit {
     usec_t fragment_mtime, source_mtime, dropin_mtime;
 
     FILE *transient_file; // while a transient unit is being written
+    int unwritten_setting; // why the first setting of a request couldn't be written down, or 0
 
     cv_bus_message *pending_freezer_invocation;
     FreezerState freezer_state;

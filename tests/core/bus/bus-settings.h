@@ -52,6 +52,12 @@ struct BusSettings : TestManager {
 
     // All properties of a unit, or of a record that it has, as a client gets them.
     std::string shown(Unit *u, const cv_bus_vtable *table, void *record = nullptr) {
+        std::string answer = shown_with_blanks(u, table, record);
+        std::erase(answer, '\n');
+        std::erase(answer, ' ');
+        return answer;
+    }
+    std::string shown_with_blanks(Unit *u, const cv_bus_vtable *table, void *record) {
         std::string answer;
         const char *interface = unit_dbus_interface_from_type(u->type);
         cv_bus_slot *slot = nullptr;
@@ -70,8 +76,6 @@ struct BusSettings : TestManager {
                   1);
         EXPECT_TRUE(buses.settle());
         cv_bus_slot_unref(slot);
-        std::erase(answer, '\n');
-        std::erase(answer, ' ');
         return answer;
     }
 };

@@ -197,7 +197,7 @@ TEST_F(ExecutionSettings, PathsAndDirectories) {
     EXPECT_EQ(set("InaccessiblePaths", "as", 1, "/a/../x"), "Invalid InaccessiblePaths");
     EXPECT_EQ(set("ReadOnlyPaths", "as", 0), "ReadOnlyPaths=\n");
 
-    EXPECT_EQ(set("StateDirectory", "as", 2, "a", "b:c d"), "StateDirectory=\"a\" \"b\\x3ac\\x20d\"\n");
+    EXPECT_EQ(set("StateDirectory", "as", 2, "a", "b:c d"), "StateDirectory=\"a\" \"b\\:c\\x20d\"\n");
     EXPECT_EQ(set("StateDirectory", "as", 1, "private/x"),
               "StateDirectory= path can't be 'private': private/x");
     EXPECT_EQ(set("StateDirectory", "as", 1, "/x"), "StateDirectory= path is absolute: /x");
@@ -226,7 +226,7 @@ TEST_F(ExecutionSettings, MountsAndImages) {
     EXPECT_EQ(set("RootImageOptions", "a(ss)", 2, "root", "ro", "usr", "a:b"),
               "RootImageOptions=root:ro usr:a\\:b\n");
     EXPECT_EQ(set("MountImages", "a(ssba(ss))", 2, "/a:b", "/c d", 1, 0, "/e", "/f", 0, 1, "root", "x:y"),
-              "MountImages=-/a\\x3ab:/c\\x20d /e:/f:root:x\\:y\n");
+              "MountImages=-/a\\:b:/c\\x20d /e:/f:root:x\\:y\n");
     EXPECT_EQ(set("MountImages", "a(ssba(ss))", 1, "/a", "b", 0, 0), "Destination path b is not absolute.");
     EXPECT_EQ(set("ExtensionImages", "a(sba(ss))", 1, "/a", 1, 1, "usr", "ro"),
               "ExtensionImages=-/a:usr:ro\n");

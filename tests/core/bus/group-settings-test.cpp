@@ -187,7 +187,7 @@ TEST_F(BusSettings, LimitsOfARunningUnit) {
     EXPECT_EQ(drop_in("MemoryMax"), "MemoryMax=4096\n");
     EXPECT_EQ(change("DisableControllers", "as", 1, "cpu"), 1);
     EXPECT_EQ(change("DisableControllers", "as", 1, "io"), 1);
-    EXPECT_EQ(drop_in("DisableControllers"), "DisableControllers=\nDisableControllers=cpu io\n\n");
+    EXPECT_EQ(drop_in("DisableControllers"), "DisableControllers=\nDisableControllers=cpu io\n");
     EXPECT_EQ(strv_length(u->dropin_paths), 2u);
     EXPECT_LT(change("Delegate", "b", 1), 0);
 }

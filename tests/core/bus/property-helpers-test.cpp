@@ -28,7 +28,7 @@ TEST_F(PropertyHelpers, TextsStayOneSetting) {
     EXPECT_EQ(set(bus_set_transient_path, "TTYPath", &path, "s", "tty1"), "Invalid TTYPath setting: tty1");
     EXPECT_EQ(set(bus_set_transient_path, "TTYPath", &path, "s", "/a\nUser=root"),
               "Invalid TTYPath setting: /a\nUser=root");
-    EXPECT_EQ(set(bus_set_transient_string, "TTYPath", &path, "s", "a\\"), "Invalid TTYPath setting: a\\");
+    EXPECT_EQ(set(bus_set_transient_string, "TTYPath", &path, "s", " a"), "Invalid TTYPath setting:  a");
     EXPECT_STREQ(path, "/dev/50%");
     EXPECT_EQ(set(bus_set_transient_path, "TTYPath", &path, "s", ""), "TTYPath=\n");
     EXPECT_EQ(path, nullptr);

@@ -59,6 +59,27 @@ TEST_F(UnitObject, ARequestTakesEffectWholeOrNotAtAll) {
               "System.Error.ENXIO: Failed to set unit properties: Unexpected message contents");
 }
 
+// Clients make it of command lines.
+TEST_F(UnitObject, ADescriptionMayHaveSeveralLines) {
+    Unit *u = load("a.timer");
+    ASSERT_EQ(unit_make_transient(u), 0);
+    EXPECT_EQ(request(u, "a(sv)", 2, "Description", "s", "sh -c 'a\nb' \\", "AllowIsolate", "b", 1), "2");
+    EXPECT_STREQ(u->description, "sh -c 'a\nb' \\");
+    fflush(u->transient_file);
+    EXPECT_THAT(text_of_file(u->fragment_path), HasSubstr("Description=sh -c 'a b' \\ \nAllowIsolate=yes\n"));
+}
+
+TEST_F(UnitObject, SaysWhatCannotBeKept) {
+    Unit *u = load("a.service", "[Service]\nExecStart=/bin/true\n");
+    folder.file("etc.control/a.service.d", "in the way of the folder");
+    BusError error;
+    const OwnedMessage m = message("a(sv)", 2, "CPUWeight", "t", uint64_t(7), "Description", "s", "x");
+    EXPECT_EQ(bus_unit_set_properties(u, m.get(), UNIT_PERSISTENT, true, &error), -ENOTDIR);
+    EXPECT_THAT(error.message, HasSubstr("can't be kept"));
+    EXPECT_EQ(unit_get_cgroup_context(u)->cpu_weight, 7u);
+    EXPECT_STREQ(u->description, "x");
+}
+
 TEST_F(UnitObject, RefusesWhatNoUnitCanBe) {
     Unit *u = load("a.service");
     ASSERT_EQ(unit_make_transient(u), 0);
