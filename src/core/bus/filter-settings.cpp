@@ -108,7 +108,7 @@ static int set_address_families(const TransientSetting &setting, ExecContext *c)
     }
     if (!c->address_families) {
         TRY(set_ensure_allocated(&c->address_families, nullptr));
-        c->address_families_allow_list = rule.allow;
+        c->address_families_allow_list |= rule.allow; // after "none" it is an allow list already
     }
     for (const char *name : each_string(rule.names)) {
         const int family = TRY(af_from_name(name));

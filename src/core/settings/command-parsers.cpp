@@ -174,8 +174,8 @@ CONFIG_PARSER(config_parse_exec_input) {
         return 0;
     }
     const ExecInput input = exec_input_from_string(rvalue);
-    if (input < 0)
-        return ignore_setting(input, "Failed to parse input specifier, ignoring: %s", rvalue);
+    if (input < 0 || input == EXEC_INPUT_FILE) // which one?
+        return ignore_setting(input < 0 ? input : 0, "Failed to parse input specifier, ignoring: %s", rvalue);
     c->std_input = input;
     return 0;
 }
@@ -302,8 +302,10 @@ CONFIG_PARSER(config_parse_exec_output) {
             rvalue, exec_output_to_string(output));
     } else {
         output = exec_output_from_string(rvalue);
-        if (output < 0)
-            return ignore_setting(output, "Failed to parse output specifier, ignoring: %s", rvalue);
+        if (output < 0 || IN_SET(output, EXEC_OUTPUT_FILE, EXEC_OUTPUT_FILE_APPEND,
+                                 EXEC_OUTPUT_FILE_TRUNCATE)) // which one?
+            return ignore_setting(output < 0 ? output : 0, "Failed to parse output specifier, ignoring: %s",
+                                  rvalue);
     }
     char **const obsolete = output == EXEC_OUTPUT_NAMED_FD ? fdname : file;
     free(*obsolete);

@@ -55,9 +55,9 @@ CONFIG_PARSER(config_parse_set_credential) {
     if (r == -ENOMEM)
         return log_oom();
     if (r < 0)
-        return ignore_setting(r, "Failed to extract credential name, ignoring: %s", rvalue);
-    if (r == 0 || is_empty(value))
-        return ignore_setting(0, "Invalid syntax, ignoring: %s", rvalue);
+        return ignore_setting(r, "Failed to extract credential name, ignoring: %s=", lvalue);
+    if (r == 0 || is_empty(value)) // what is there may be the secret
+        return ignore_setting(0, "Invalid syntax, ignoring: %s=", lvalue);
     if (expand_credential_name(static_cast<const Unit *>(userdata), unit, filename, line, name.get(), id) ==
         0)
         return 0;
@@ -179,10 +179,6 @@ CONFIG_PARSER(config_parse_exec_directories) {
         }
         if (path_simplify_and_warn(path.get(), PATH_CHECK_RELATIVE, unit, filename, line, lvalue) < 0)
             continue;
-        if (path_startswith(path.get(), "private")) {
-            ignore_setting(0, "%s= path can't be 'private', ignoring assignment: %s", lvalue, word);
-            continue;
-        }
         if (!is_empty(link_name.get())) {
             if (streq(lvalue, "ConfigurationDirectory")) {
                 ignore_setting(
@@ -198,6 +194,11 @@ CONFIG_PARSER(config_parse_exec_directories) {
             }
             if (path_simplify_and_warn(link.get(), PATH_CHECK_RELATIVE, unit, filename, line, lvalue) < 0)
                 continue;
+        }
+        // That is where the directories of dynamic users lie.
+        if (path_startswith(path.get(), "private") || (link && path_startswith(link.get(), "private"))) {
+            ignore_setting(0, "%s= path can't be 'private', ignoring assignment: %s", lvalue, word);
+            continue;
         }
         if (exec_directory_add(directory, path.get(), link.get()) < 0)
             return log_oom();

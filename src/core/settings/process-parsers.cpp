@@ -75,8 +75,9 @@ CONFIG_PARSER(config_parse_exec_io_class) {
         return 0;
     }
     const int io_class = ioprio_class_from_string(rvalue);
-    if (io_class < 0)
-        return ignore_setting(io_class, "Failed to parse IO scheduling class, ignoring: %s", rvalue);
+    if (io_class < 0 || io_class > 7) // it has three bits
+        return ignore_setting(io_class < 0 ? io_class : 0,
+                              "Failed to parse IO scheduling class, ignoring: %s", rvalue);
     set_io_priority(c, io_class, IOPRIO_PRIO_DATA(c->ioprio));
     c->ioprio_set = true;
     return 0;
@@ -109,12 +110,11 @@ CONFIG_PARSER(config_parse_exec_cpu_sched_policy) {
         return 0;
     }
     const int policy = sched_policy_from_string(rvalue);
-    if (policy < 0)
-        return ignore_setting(policy, "Failed to parse CPU scheduling policy, ignoring: %s", rvalue);
-    // A policy that only other kernels know has no bounds here.
     const int lowest = sched_get_priority_min(policy), highest = sched_get_priority_max(policy);
-    if (lowest >= 0 && highest >= lowest)
-        c->cpu_sched_priority = std::clamp(c->cpu_sched_priority, lowest, highest);
+    if (policy < 0 || lowest < 0 || highest < lowest) // the kernel knows no such policy
+        return ignore_setting(policy < 0 ? policy : 0, "Failed to parse CPU scheduling policy, ignoring: %s",
+                              rvalue);
+    c->cpu_sched_priority = std::clamp(c->cpu_sched_priority, lowest, highest);
     c->cpu_sched_policy = policy;
     c->cpu_sched_set = true;
     return 0;

@@ -123,7 +123,7 @@ CONFIG_PARSER(config_parse_address_families) {
     if (!c->address_families) {
         if (set_ensure_allocated(&c->address_families, nullptr) < 0)
             return log_oom();
-        c->address_families_allow_list = !invert;
+        c->address_families_allow_list |= !invert; // after "none" it is an allow list already
     }
     SettingWords words(names, EXTRACT_UNQUOTE);
     while (words.next()) {

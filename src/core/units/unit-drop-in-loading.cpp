@@ -1,9 +1,11 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/link-targets.h"
+#include "basic/io/streams.h"
 #include "basic/text/paths.h"
 #include "basic/units/unit-file-index.h"
 #include "basic/units/unit-names.h"
 #include "core/manager/manager.h"
+#include "core/settings/fragment-loader.h"
 #include "core/settings/settings-table.h"
 #include "core/units/unit-dependencies.h"
 #include "core/units/unit-loading.h"
@@ -70,16 +72,40 @@ int process_deps(Unit *u, UnitDependency dependency, const char *dir_suffix) {
 
 // ---- Settings in ".d" ----
 
+// Finds a setting and remembers its name, for complaints.
+struct SettingAtHand {
+    char name[64];
+    static int look_up(const void *table, const char *section, const char *name, ConfigParserCallback *parser,
+                       int *ltype, void **data, void *userdata) {
+        strscpy(static_cast<SettingAtHand *>(const_cast<void *>(table))->name, name);
+        return config_item_perf_lookup(perf_table(load_fragment_gperf_lookup), section, name, parser, ltype,
+                                       data, userdata);
+    }
+};
+
+static void read_drop_in(Unit *u, const char *path) {
+    OwnedStream f;
+    struct stat st;
+    int r = open_unit_file(path, Out(f), &st);
+    if (r < 0)
+        return static_cast<void>(log_unit_full_errno(u, r == -ENOENT ? LOG_DEBUG : LOG_WARNING, r,
+                                                     "Failed to open %s, ignoring: %m", path));
+    const usec_t mtime = timespec_load(&st.st_mtim);
+    u->dropin_mtime = mtime > u->dropin_mtime ? mtime : u->dropin_mtime;
+    SettingAtHand setting = {};
+    r = config_parse(u->id, path, f.get(), UNIT_VTABLE(u)->sections, SettingAtHand::look_up, &setting,
+                     ConfigParseFlags{}, u, nullptr);
+    if (r < 0)
+        log_unit_warning(u,
+                         "%s can't be read beyond %s=: the settings after it are not applied, and the "
+                         "unit runs with those before it.",
+                         path, setting.name);
+}
+
 static void read_drop_ins(Unit *u) {
     u->dropin_mtime = 0;
-    for (const char *path : each_string(u->dropin_paths)) {
-        struct stat st;
-        if (config_parse(u->id, path, nullptr, UNIT_VTABLE(u)->sections, config_item_perf_lookup,
-                         perf_table(load_fragment_gperf_lookup), ConfigParseFlags{}, u, &st) > 0) {
-            const usec_t mtime = timespec_load(&st.st_mtim);
-            u->dropin_mtime = mtime > u->dropin_mtime ? mtime : u->dropin_mtime;
-        }
-    }
+    for (const char *path : each_string(u->dropin_paths))
+        read_drop_in(u, path);
 }
 
 int unit_load_dropin(Unit *u) {

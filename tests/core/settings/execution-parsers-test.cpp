@@ -45,6 +45,9 @@ TEST_F(ExecutionParsers, Priorities) {
                 HasSubstr("CPU scheduling priority is out of range, ignoring: 100"));
     EXPECT_EQ(s("CPUSchedulingPolicy=other"), "");
     EXPECT_EQ(c.cpu_sched_priority, 0);
+    EXPECT_THAT(s("CPUSchedulingPolicy=42\nIOSchedulingClass=8"),
+                AllOf(HasSubstr("scheduling policy, ignoring: 42"), HasSubstr("class, ignoring: 8")));
+    EXPECT_EQ(c.cpu_sched_policy, SCHED_OTHER);
 }
 
 TEST_F(ExecutionParsers, ProcessorsAndNodes) {
@@ -156,7 +159,8 @@ TEST_F(ExecutionParsers, Credentials) {
     EXPECT_EQ(hashmap_size(c.set_credentials), 1u);
     EXPECT_TRUE(set->encrypted);
     EXPECT_EQ(std::string(static_cast<char *>(set->data), set->size), "xyz");
-    EXPECT_THAT(s("SetCredential=foo:"), HasSubstr("Invalid syntax, ignoring: foo:"));
+    EXPECT_THAT(s("SetCredential=secret"), AllOf(HasSubstr("Invalid syntax, ignoring: SetCredential="),
+                                                 testing::Not(HasSubstr("secret"))));
     EXPECT_THAT(s("SetCredential=foo:secret\\q"),
                 AllOf(HasSubstr("Can't unescape \"foo\""), testing::Not(HasSubstr("secret"))));
 
@@ -178,6 +182,9 @@ TEST_F(ExecutionParsers, Directories) {
     EXPECT_EQ(joined(state.items[0].symlinks), "d");
     EXPECT_STREQ(state.items[1].path, "b");
     EXPECT_EQ(joined(state.items[1].symlinks), "c");
+    EXPECT_THAT(s("StateDirectory=a:private"),
+                HasSubstr("path can't be 'private', ignoring assignment: a:private"));
+    EXPECT_EQ(joined(state.items[0].symlinks), "d");
     EXPECT_THAT(s("StateDirectory=private/x /abs ../up\nConfigurationDirectory=a:b"),
                 AllOf(HasSubstr("StateDirectory= path can't be 'private', ignoring assignment: private/x"),
                       HasSubstr("/abs"), HasSubstr("../up"),

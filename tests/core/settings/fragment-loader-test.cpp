@@ -32,6 +32,9 @@ TEST_F(FragmentLoader, ReadsTheFileAndItsState) {
     folder.file("odd.service", "[Service]\nPrivateTmp=maybe\nX-Own=1\nUMask=0077\n");
     folder.file("empty.service");
     folder.link("null.service", "/dev/null");
+    const ScratchFolder elsewhere;
+    ASSERT_EQ(mkfifo(elsewhere.path("fifo.service").c_str(), 0600), 0);
+    folder.link("fifo.service", elsewhere.path("fifo.service"));
     const struct {
         const char *name;
         int result;
@@ -45,6 +48,7 @@ TEST_F(FragmentLoader, ReadsTheFileAndItsState) {
         {"odd.service", 0, UNIT_LOADED, 0077, "Failed to parse boolean value, ignoring: maybe"},
         {"empty.service", 0, UNIT_MASKED, 0022, ""},
         {"null.service", 0, UNIT_MASKED, 0022, ""},
+        {"fifo.service", -EBADFD, UNIT_STUB, 0022, "Failed to open"},
         {"missing.service", 0, UNIT_STUB, 0022, ""},
     };
     for (const auto &[name, result, state, umask, message] : cases) {

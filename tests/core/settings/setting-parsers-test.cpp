@@ -76,6 +76,9 @@ TEST(CommandParsers, StandardStreams) {
     EXPECT_EQ(c.std_output, EXEC_OUTPUT_JOURNAL);
     EXPECT_EQ(c.stdio_file[1], nullptr);
     EXPECT_THAT(s("StandardError=file:x"), HasSubstr("StandardError= path is not absolute"));
+    EXPECT_THAT(s("StandardInput=file\nStandardError=truncate"),
+                testing::AllOf(HasSubstr("input specifier, ignoring: file"),
+                               HasSubstr("specifier, ignoring: truncate")));
     EXPECT_EQ(c.std_error, EXEC_OUTPUT_NAMED_FD);
 
     EXPECT_EQ(s("StandardInputText=a\\x42 %i\nStandardInputText=c\nStandardInputData=ZA=="), "");

@@ -59,6 +59,8 @@ TEST_F(SystemCallParsers, AddressFamilies) {
     EXPECT_TRUE(set_contains(c.address_families, number_pointer(AF_INET)));
     EXPECT_EQ(s("RestrictAddressFamilies=none"), "");
     EXPECT_TRUE(c.address_families_allow_list && !c.address_families);
+    EXPECT_EQ(s("RestrictAddressFamilies=~AF_PACKET"), "");
+    EXPECT_TRUE(c.address_families_allow_list && set_isempty(c.address_families)) << "still none";
     EXPECT_EQ(s("RestrictAddressFamilies="), "");
     EXPECT_FALSE(c.address_families_allow_list);
     EXPECT_THAT(s("RestrictAddressFamilies=~x"), HasSubstr("Failed to parse address family, ignoring: x"));

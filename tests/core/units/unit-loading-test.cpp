@@ -103,6 +103,17 @@ TEST_F(UnitLoading, EndsInTheStateThatTellsWhy) {
     EXPECT_STREQ(found->id, "good.target");
 }
 
+TEST_F(UnitLoading, SaysWhereADropInEnds) {
+    folder.file("a.service", "[Service]\nType=oneshot\nExecStart=/bin/true\n");
+    folder.file("a.service.d/1.conf", "[Service]\nUser=no:such\nUMask=0077\n");
+    folder.file("a.service.d/2.conf", "[Service]\nNice=3\n");
+    ASSERT_EQ(mkfifo(folder.path("a.service.d/3.conf").c_str(), 0600), 0);
+    Unit *u = make("a.service", UNIT_STUB);
+    const std::string said = errors_of([&] { EXPECT_EQ(unit_load(u), 0); });
+    EXPECT_THAT(said, HasSubstr("1.conf can't be read beyond User=: the settings after it are not applied"));
+    EXPECT_EQ(as<Service>(u)->exec_context.nice, 3);
+}
+
 TEST_F(UnitLoading, ReadsLinksAndSettingsBesideTheFile) {
     folder.file("a.target", "[Unit]\nDefaultDependencies=no\n");
     folder.link("alias.target", "a.target");
