@@ -35,10 +35,12 @@ static int add_watch(Unit *u, Hashmap **units_by_watch, int *watch, const WatchT
             return 0;
         return log_unit_error_errno(u, errno, texts.add_failed, empty_to_root(u->cgroup_path));
     }
-    *watch = added;
     const int r = hashmap_put(*units_by_watch, number_pointer(added), u);
-    if (r < 0)
+    if (r < 0) {
+        (void) inotify_rm_watch(u->manager->cgroup_inotify_fd, added); // the next realization tries again
         return log_unit_error_errno(u, r, texts.put_failed, empty_to_root(u->cgroup_path));
+    }
+    *watch = added;
     return 0;
 }
 
@@ -75,6 +77,14 @@ int unit_watch_cgroup_memory(Unit *u) {
                       "Failed to add memory inotify watch descriptor for control group %s to hash map: %m"});
 }
 
+// Events got lost: any group may have changed.
+static void check_all_groups(Manager *m) {
+    for (Unit *u : values<Unit>(m->cgroup_control_inotify_wd_unit))
+        unit_check_cgroup_events(u);
+    for (Unit *u : values<Unit>(m->cgroup_memory_inotify_wd_unit))
+        unit_add_to_cgroup_oom_queue(u);
+}
+
 int on_cgroup_inotify_event(cv_event_source *, int fd, uint32_t, void *manager) {
     Manager *m = static_cast<Manager *>(manager);
     check(m);
@@ -87,7 +97,9 @@ int on_cgroup_inotify_event(cv_event_source *, int fd, uint32_t, void *manager) 
                        : log_error_errno(errno, "Failed to read control group inotify events: %m");
         for (const inotify_event *event = nullptr;
              inotify_event_next(&buffer, static_cast<size_t>(n), &event, LOG_WARNING) > 0;) {
-            if (event->wd < 0 || event->mask & IN_IGNORED) // an overflow, or a watch that was just removed
+            if (event->mask & IN_Q_OVERFLOW)
+                check_all_groups(m);
+            if (event->wd < 0 || event->mask & IN_IGNORED) // a watch that was just removed
                 continue;
             if (Unit *u = hashmap_get<Unit>(m->cgroup_control_inotify_wd_unit, number_pointer(event->wd)))
                 unit_check_cgroup_events(u);
@@ -112,12 +124,12 @@ void unit_check_cgroup_events(Unit *u) {
         else
             unit_add_to_cgroup_empty_queue(u);
     }
-    if (frozen && IN_SET(u->freezer_state, FREEZER_FREEZING, FREEZER_THAWING)) {
-        if (streq(frozen.get(), "0"))
-            unit_thawed(u);
-        else
-            unit_frozen(u);
-    }
+    // Until the kernel is done it reports the state from before.
+    const bool is_frozen = frozen && !streq(frozen.get(), "0");
+    if (frozen && is_frozen && u->freezer_state == FREEZER_FREEZING)
+        unit_frozen(u);
+    if (frozen && !is_frozen && u->freezer_state == FREEZER_THAWING)
+        unit_thawed(u);
 }
 
 void unit_cgroup_catchup(Unit *u) {
