@@ -26,11 +26,14 @@ template <auto links, typename Item> void list_insert_after(Item *&head, Item *b
     (before->*links).next = item;
 }
 
+template <auto links, typename Item> Item *list_last(Item *head) {
+    while (head && (head->*links).next)
+        head = (head->*links).next;
+    return head;
+}
+
 template <auto links, typename Item> void list_append(Item *&head, Item *item) {
-    Item *last = head;
-    while (last && (last->*links).next)
-        last = (last->*links).next;
-    list_insert_after<links>(head, last, item);
+    list_insert_after<links>(head, list_last<links>(head), item);
 }
 
 template <auto links, typename Item> void list_remove(Item *&head, Item *item) {
@@ -44,21 +47,28 @@ template <auto links, typename Item> void list_remove(Item *&head, Item *item) {
     place = {};
 }
 
-template <auto links, typename Item> struct ListRange {
+template <auto links, typename Item, bool backwards = false> struct ListRange {
+    static Item *next_of(Item *item) {
+        return !item ? nullptr : backwards ? (item->*links).previous : (item->*links).next;
+    }
     struct End {};
     struct Position {
         Item *item, *next;
         Item *operator*() const { return item; }
         Position &operator++() {
             item = next;
-            next = item ? (item->*links).next : nullptr;
+            next = next_of(item);
             return *this;
         }
         bool operator!=(End) const { return item; }
     };
     Item *head;
-    Position begin() const { return {head, head ? (head->*links).next : nullptr}; }
+    Position begin() const { return {head, next_of(head)}; }
     End end() const { return {}; }
 };
 
 template <auto links, typename Item> ListRange<links, Item> each_in_list(Item *head) { return {head}; }
+// From the last item to the first.
+template <auto links, typename Item> ListRange<links, Item, true> each_in_list_backwards(Item *head) {
+    return {list_last<links>(head)};
+}

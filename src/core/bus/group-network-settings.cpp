@@ -61,7 +61,6 @@ static int set_addresses(const TransientSetting &setting, const char *own, Set *
         TRY(in_addr_prefixes_merge(&prefixes, added.get()));
     else
         prefixes = set_free(prefixes);
-    unit_invalidate_cgroup_bpf(setting.unit);
     SettingLines lines(setting, own);
     for (const InAddrPrefix *p : values<InAddrPrefix>(prefixes)) {
         char text[INET6_ADDRSTRLEN + 4];
@@ -235,7 +234,6 @@ static int set_filters(const TransientSetting &setting, const char *own, char **
         paths = strv_free(paths);
     else
         TRY(strv_extend_strv(&paths, added.get(), true));
-    unit_invalidate_cgroup_bpf(setting.unit);
     SettingLines lines(setting, own);
     for (const char *path : each_string(paths))
         TRY(lines.add(path));
@@ -279,15 +277,23 @@ static int set_programs(const TransientSetting &setting, CGroupContext *c) {
 
 // ---- The whole ----
 
+static int applied(const TransientSetting &set, int r) {
+    if (r > 0 && set.applies())
+        unit_invalidate_cgroup_bpf(set.unit);
+    return r;
+}
+
 int set_network_access(const TransientSetting &set, CGroupContext *c) {
-    return set_addresses(set, "IPAddressAllow", c->ip_address_allow, c->ip_address_allow_reduced)
-        ?: set_addresses(set, "IPAddressDeny", c->ip_address_deny, c->ip_address_deny_reduced)
-        ?: set_bind_rules(set, "SocketBindAllow", c->socket_bind_allow)
-        ?: set_bind_rules(set, "SocketBindDeny", c->socket_bind_deny) ?: set_interfaces(set, c)
-        ?: set_firewall_sets(set, c);
+    return applied(
+        set, set_addresses(set, "IPAddressAllow", c->ip_address_allow, c->ip_address_allow_reduced)
+                 ?: set_addresses(set, "IPAddressDeny", c->ip_address_deny, c->ip_address_deny_reduced)
+                 ?: set_bind_rules(set, "SocketBindAllow", c->socket_bind_allow)
+                 ?: set_bind_rules(set, "SocketBindDeny", c->socket_bind_deny) ?: set_interfaces(set, c)
+                 ?: set_firewall_sets(set, c));
 }
 
 int set_network_programs(const TransientSetting &set, CGroupContext *c) {
-    return set_filters(set, "IPIngressFilterPath", c->ip_ingress_filter_paths)
-        ?: set_filters(set, "IPEgressFilterPath", c->ip_egress_filter_paths) ?: set_programs(set, c);
+    return applied(set, set_filters(set, "IPIngressFilterPath", c->ip_ingress_filter_paths)
+                            ?: set_filters(set, "IPEgressFilterPath", c->ip_egress_filter_paths)
+                            ?: set_programs(set, c));
 }

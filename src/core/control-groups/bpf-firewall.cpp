@@ -5,13 +5,13 @@
 #include "basic/system/virtualization.h"
 #include "basic/text/string-vector.h"
 #include "core/control-groups/cgroup-settings.h"
+#include "core/control-groups/foreign-programs.h"
 #include "core/manager/manager.h"
 #include "core/units/unit-dependencies.h"
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "shared/confinement/bpf-instructions.h"
-#include "shared/confinement/bpf-programs.h"
 #include "shared/net/address-prefixes.h"
 
 #include <initializer_list>
@@ -207,11 +207,11 @@ static int prepare_accounting_map(const Unit *u, const char *prefix, int *fd) {
 
 static int prepare_accounting_maps(Unit *u, bool enabled) {
     if (enabled) {
-        TRY(prepare_accounting_map(u, "I_", &u->ip_accounting_ingress_map_fd));
-        return prepare_accounting_map(u, "E_", &u->ip_accounting_egress_map_fd);
+        TRY(prepare_accounting_map(u, "I_", &u->programs.ip_accounting_ingress_map_fd));
+        return prepare_accounting_map(u, "E_", &u->programs.ip_accounting_egress_map_fd);
     }
-    u->ip_accounting_ingress_map_fd = safe_close(u->ip_accounting_ingress_map_fd);
-    u->ip_accounting_egress_map_fd = safe_close(u->ip_accounting_egress_map_fd);
+    u->programs.ip_accounting_ingress_map_fd = safe_close(u->programs.ip_accounting_ingress_map_fd);
+    u->programs.ip_accounting_egress_map_fd = safe_close(u->programs.ip_accounting_egress_map_fd);
     for (uint64_t &extra : u->ip_accounting_extra)
         extra = 0;
     return 0;
@@ -310,19 +310,21 @@ static int append_accounting(BPFProgram *program, int map_fd) {
 
 static int compile_program(Unit *u, const char *name, bool is_ingress, bool allow_any, bool deny_any,
                            BPFProgram **ret) {
-    const bool checks = allow_any || deny_any || u->ipv4_allow_map_fd >= 0 || u->ipv6_allow_map_fd >= 0 ||
-                        u->ipv4_deny_map_fd >= 0 || u->ipv6_deny_map_fd >= 0;
-    const int accounting_fd = is_ingress ? u->ip_accounting_ingress_map_fd : u->ip_accounting_egress_map_fd;
+    const bool checks = allow_any || deny_any || u->programs.ipv4_allow_map_fd >= 0 ||
+                        u->programs.ipv6_allow_map_fd >= 0 || u->programs.ipv4_deny_map_fd >= 0 ||
+                        u->programs.ipv6_deny_map_fd >= 0;
+    const int accounting_fd =
+        is_ingress ? u->programs.ip_accounting_ingress_map_fd : u->programs.ip_accounting_egress_map_fd;
     if (!checks && accounting_fd < 0)
         return 0;
     OwnedBPFProgram p;
     TRY(bpf_program_new(BPF_PROG_TYPE_CGROUP_SKB, name, Out(p)));
     TRY(append(p.get(), {move(Packet, r1), load32(Protocol, Packet, offsetof(__sk_buff, protocol)),
                          set32(Verdicts, 0)}));
-    TRY(append_lookup(p.get(), u->ipv4_deny_map_fd, ETH_P_IP, is_ingress, DENY));
-    TRY(append_lookup(p.get(), u->ipv6_deny_map_fd, ETH_P_IPV6, is_ingress, DENY));
-    TRY(append_lookup(p.get(), u->ipv4_allow_map_fd, ETH_P_IP, is_ingress, ALLOW));
-    TRY(append_lookup(p.get(), u->ipv6_allow_map_fd, ETH_P_IPV6, is_ingress, ALLOW));
+    TRY(append_lookup(p.get(), u->programs.ipv4_deny_map_fd, ETH_P_IP, is_ingress, DENY));
+    TRY(append_lookup(p.get(), u->programs.ipv6_deny_map_fd, ETH_P_IPV6, is_ingress, DENY));
+    TRY(append_lookup(p.get(), u->programs.ipv4_allow_map_fd, ETH_P_IP, is_ingress, ALLOW));
+    TRY(append_lookup(p.get(), u->programs.ipv6_allow_map_fd, ETH_P_IPV6, is_ingress, ALLOW));
     if (allow_any)
         TRY(append(p.get(), {or32(Verdicts, ALLOW)}));
     if (deny_any)
@@ -336,9 +338,10 @@ static int compile_program(Unit *u, const char *name, bool is_ingress, bool allo
 }
 
 static void drop_uninstalled(Unit *u) {
-    u->ip_bpf_ingress = bpf_program_free(u->ip_bpf_ingress);
-    u->ip_bpf_egress = bpf_program_free(u->ip_bpf_egress);
-    for (int *fd : {&u->ipv4_allow_map_fd, &u->ipv6_allow_map_fd, &u->ipv4_deny_map_fd, &u->ipv6_deny_map_fd})
+    u->programs.ip_bpf_ingress = bpf_program_free(u->programs.ip_bpf_ingress);
+    u->programs.ip_bpf_egress = bpf_program_free(u->programs.ip_bpf_egress);
+    for (int *fd : {&u->programs.ipv4_allow_map_fd, &u->programs.ipv6_allow_map_fd,
+                    &u->programs.ipv4_deny_map_fd, &u->programs.ipv6_deny_map_fd})
         *fd = safe_close(*fd);
 }
 
@@ -366,20 +369,22 @@ int bpf_firewall_compile(Unit *u) {
         r = prepare_access_maps(u, DENY, deny);
         if (r < 0)
             return log_unit_error_errno(u, r, "bpf-firewall: Preparation of BPF deny maps failed: %m");
-        u->ipv4_allow_map_fd = allow.ipv4.release();
-        u->ipv6_allow_map_fd = allow.ipv6.release();
-        u->ipv4_deny_map_fd = deny.ipv4.release();
-        u->ipv6_deny_map_fd = deny.ipv6.release();
+        u->programs.ipv4_allow_map_fd = allow.ipv4.release();
+        u->programs.ipv6_allow_map_fd = allow.ipv6.release();
+        u->programs.ipv4_deny_map_fd = deny.ipv4.release();
+        u->programs.ipv6_deny_map_fd = deny.ipv6.release();
     }
     int r = prepare_accounting_maps(u, c->ip_accounting);
     if (r < 0)
         return log_unit_error_errno(u, r, "bpf-firewall: Preparation of BPF accounting maps failed: %m");
 
     const bool named = supported == SeveralPrograms; // older kernels know no names
-    r = compile_program(u, named ? "cv_fw_ingress" : nullptr, true, allow.any, deny.any, &u->ip_bpf_ingress);
+    r = compile_program(u, named ? "cv_fw_ingress" : nullptr, true, allow.any, deny.any,
+                        &u->programs.ip_bpf_ingress);
     if (r < 0)
         return log_unit_error_errno(u, r, "bpf-firewall: Compilation of ingress BPF program failed: %m");
-    r = compile_program(u, named ? "cv_fw_egress" : nullptr, false, allow.any, deny.any, &u->ip_bpf_egress);
+    r = compile_program(u, named ? "cv_fw_egress" : nullptr, false, allow.any, deny.any,
+                        &u->programs.ip_bpf_egress);
     if (r < 0)
         return log_unit_error_errno(u, r, "bpf-firewall: Compilation of egress BPF program failed: %m");
     return 0;
@@ -387,8 +392,10 @@ int bpf_firewall_compile(Unit *u) {
 
 // ---- Programs that the administrator pinned ----
 
-static int load_pinned_programs(Unit *u, char *const *paths, Set **set) {
+// Leaves nothing of an incomplete list.
+static int load_pinned_programs(Unit *u, int attach_type, char *const *paths, Set **set) {
     *set = set_free(*set);
+    OwnedSet loaded;
     for (const char *path : each_string(paths)) {
         OwnedBPFProgram program;
         int r = bpf_program_new(BPF_PROG_TYPE_CGROUP_SKB, nullptr, Out(program));
@@ -398,9 +405,10 @@ static int load_pinned_programs(Unit *u, char *const *paths, Set **set) {
         if (r < 0)
             return log_unit_error_errno(u, r, "bpf-firewall: Loading of BPF program from %s failed: %m",
                                         path);
-        if (set_ensure_consume(set, &bpf_program_hash_ops, program.release()) < 0)
+        if (add_pinned_program(InOut(loaded), attach_type, static_cast<OwnedBPFProgram &&>(program)) < 0)
             return log_oom();
     }
+    *set = loaded.release();
     return 0;
 }
 
@@ -413,33 +421,36 @@ int bpf_firewall_load_custom(Unit *u) {
         return log_unit_debug_errno(
             u, EOPNOTSUPP,
             "bpf-firewall: BPF_F_ALLOW_MULTI not supported, cannot attach custom BPF programs.");
-    TRY(load_pinned_programs(u, c->ip_ingress_filter_paths, &u->ip_bpf_custom_ingress));
-    return load_pinned_programs(u, c->ip_egress_filter_paths, &u->ip_bpf_custom_egress);
+    TRY(load_pinned_programs(u, BPF_CGROUP_INET_INGRESS, c->ip_ingress_filter_paths,
+                             &u->programs.ip_bpf_custom_ingress));
+    return load_pinned_programs(u, BPF_CGROUP_INET_EGRESS, c->ip_egress_filter_paths,
+                                &u->programs.ip_bpf_custom_egress);
 }
 
-static int attach_pinned_programs(Unit *u, const char *path, int attach_type, Set *loaded, Set **installed) {
-    *installed = set_free(*installed); // and detach them
-    while (BPFProgram *program = set_steal_first<BPFProgram>(loaded)) {
-        if (set_ensure_consume(installed, &bpf_program_hash_ops, program) < 0)
-            return log_oom();
-        const int r = bpf_program_cgroup_attach(program, attach_type, path, BPF_F_ALLOW_MULTI);
-        if (r < 0)
-            return log_unit_error_errno(
-                u, r, "bpf-firewall: Attaching custom BPF program to cgroup %s failed: %m", path);
-    }
-    return 0;
+static int install_pinned_programs(Unit *u, const char *group, char *const *paths, Set **loaded,
+                                   Set **installed) {
+    const int r = replace_pinned_programs(group, loaded, installed, paths && set_isempty(*loaded));
+    return r < 0 ? log_unit_error_errno(
+                       u, r, "bpf-firewall: Attaching custom BPF program to cgroup %s failed: %m", group)
+                 : 0;
 }
 
 // ---- Installing ----
 
-static int attach_program(Unit *u, const char *path, const char *direction, int attach_type, uint32_t flags,
-                          BPFProgram **compiled, BPFProgram **installed) {
-    if (!*compiled)
-        return 0;
-    const int r = bpf_program_cgroup_attach(*compiled, attach_type, path, flags);
-    if (r < 0)
-        return log_unit_error_errno(u, r, "bpf-firewall: Attaching %s BPF program to cgroup %s failed: %m",
-                                    direction, path);
+static int install_program(Unit *u, const char *group, const char *direction, int attach_type, uint32_t flags,
+                           BPFProgram **compiled, BPFProgram **installed) {
+    if (*compiled) {
+        const int r = bpf_program_cgroup_attach(*compiled, attach_type, group, flags);
+        if (r < 0)
+            return log_unit_error_errno(
+                u, r, "bpf-firewall: Attaching %s BPF program to cgroup %s failed: %m", direction, group);
+        // Where a group has only one, the new program took the old one's place and would be detached for it.
+        if (*installed && !(flags & BPF_F_ALLOW_MULTI)) {
+            free((*installed)->attached_path);
+            (*installed)->attached_path = nullptr;
+        }
+    }
+    bpf_program_free(*installed);
     *installed = *compiled;
     *compiled = nullptr;
     return 0;
@@ -458,7 +469,7 @@ int bpf_firewall_install(Unit *u) {
             u, EOPNOTSUPP,
             "bpf-firewall: BPF_F_ALLOW_MULTI not supported, not doing BPF firewall on slice units.");
     if (supported == OneProgram &&
-        (!set_isempty(u->ip_bpf_custom_ingress) || !set_isempty(u->ip_bpf_custom_egress)))
+        (!set_isempty(u->programs.ip_bpf_custom_ingress) || !set_isempty(u->programs.ip_bpf_custom_egress)))
         return log_unit_debug_errno(
             u, EOPNOTSUPP,
             "bpf-firewall: BPF_F_ALLOW_MULTI not supported, cannot attach custom BPF programs.");
@@ -467,34 +478,37 @@ int bpf_firewall_install(Unit *u) {
     const int r = cg_get_path(MANAGER_HIERARCHY, u->cgroup_path, nullptr, Out(path));
     if (r < 0)
         return log_unit_error_errno(u, r, "bpf-firewall: Failed to determine cgroup path: %m");
-    {
-        // Where the kernel takes several, the old ones stay until the new ones are there.
-        OwnedBPFProgram old_ingress(u->ip_bpf_ingress_installed), old_egress(u->ip_bpf_egress_installed);
-        u->ip_bpf_ingress_installed = u->ip_bpf_egress_installed = nullptr;
-        if (supported == OneProgram) {
-            old_ingress.reset();
-            old_egress.reset();
-        }
-        const uint32_t flags = supported == SeveralPrograms ? BPF_F_ALLOW_MULTI : 0;
-        TRY(attach_program(u, path.get(), "egress", BPF_CGROUP_INET_EGRESS, flags, &u->ip_bpf_egress,
-                           &u->ip_bpf_egress_installed));
-        TRY(attach_program(u, path.get(), "ingress", BPF_CGROUP_INET_INGRESS, flags, &u->ip_bpf_ingress,
-                           &u->ip_bpf_ingress_installed));
-    }
-    TRY(attach_pinned_programs(u, path.get(), BPF_CGROUP_INET_EGRESS, u->ip_bpf_custom_egress,
-                               &u->ip_bpf_custom_egress_installed));
-    return attach_pinned_programs(u, path.get(), BPF_CGROUP_INET_INGRESS, u->ip_bpf_custom_ingress,
-                                  &u->ip_bpf_custom_ingress_installed);
+    // A failure leaves the old programs of that kind and doesn't keep the others from being replaced.
+    const CGroupContext *c = unit_get_cgroup_context(u);
+    GroupPrograms &p = u->programs;
+    const uint32_t flags = supported == SeveralPrograms ? BPF_F_ALLOW_MULTI : 0;
+    int result = 0;
+    for (const int r :
+         {install_program(u, path.get(), "egress", BPF_CGROUP_INET_EGRESS, flags, &p.ip_bpf_egress,
+                          &p.ip_bpf_egress_installed),
+          install_program(u, path.get(), "ingress", BPF_CGROUP_INET_INGRESS, flags, &p.ip_bpf_ingress,
+                          &p.ip_bpf_ingress_installed),
+          install_pinned_programs(u, path.get(), c->ip_egress_filter_paths, &p.ip_bpf_custom_egress,
+                                  &p.ip_bpf_custom_egress_installed),
+          install_pinned_programs(u, path.get(), c->ip_ingress_filter_paths, &p.ip_bpf_custom_ingress,
+                                  &p.ip_bpf_custom_ingress_installed)})
+        result = result < 0 ? result : r;
+    return result;
+}
+
+void bpf_firewall_remove(Unit *u) {
+    check(u);
+    drop_uninstalled(u);
+    u->programs.ip_bpf_ingress_installed = bpf_program_free(u->programs.ip_bpf_ingress_installed);
+    u->programs.ip_bpf_egress_installed = bpf_program_free(u->programs.ip_bpf_egress_installed);
+    for (Set **set :
+         {&u->programs.ip_bpf_custom_ingress, &u->programs.ip_bpf_custom_egress,
+          &u->programs.ip_bpf_custom_ingress_installed, &u->programs.ip_bpf_custom_egress_installed})
+        *set = set_free(*set);
 }
 
 void bpf_firewall_close(Unit *u) {
-    check(u);
-    drop_uninstalled(u);
-    for (int *fd : {&u->ip_accounting_ingress_map_fd, &u->ip_accounting_egress_map_fd})
+    bpf_firewall_remove(u);
+    for (int *fd : {&u->programs.ip_accounting_ingress_map_fd, &u->programs.ip_accounting_egress_map_fd})
         *fd = safe_close(*fd);
-    u->ip_bpf_ingress_installed = bpf_program_free(u->ip_bpf_ingress_installed);
-    u->ip_bpf_egress_installed = bpf_program_free(u->ip_bpf_egress_installed);
-    for (Set **set : {&u->ip_bpf_custom_ingress, &u->ip_bpf_custom_egress,
-                      &u->ip_bpf_custom_ingress_installed, &u->ip_bpf_custom_egress_installed})
-        *set = set_free(*set);
 }

@@ -243,7 +243,8 @@ int unit_get_ip_accounting(Unit *u, CGroupIPAccountingMetric metric, uint64_t *r
         return -ENODATA;
     const bool ingress = IN_SET(metric, CGROUP_IP_INGRESS_BYTES, CGROUP_IP_INGRESS_PACKETS);
     const bool packets = IN_SET(metric, CGROUP_IP_INGRESS_PACKETS, CGROUP_IP_EGRESS_PACKETS);
-    const int fd = ingress ? u->ip_accounting_ingress_map_fd : u->ip_accounting_egress_map_fd;
+    const int fd =
+        ingress ? u->programs.ip_accounting_ingress_map_fd : u->programs.ip_accounting_egress_map_fd;
     if (fd < 0)
         return -ENODATA;
     uint64_t value;
@@ -255,7 +256,7 @@ int unit_get_ip_accounting(Unit *u, CGroupIPAccountingMetric metric, uint64_t *r
 int unit_reset_ip_accounting(Unit *u) {
     check(u);
     int result = 0;
-    for (const int fd : {u->ip_accounting_ingress_map_fd, u->ip_accounting_egress_map_fd}) {
+    for (const int fd : {u->programs.ip_accounting_ingress_map_fd, u->programs.ip_accounting_egress_map_fd}) {
         const int r = fd >= 0 ? bpf_firewall_reset_accounting(fd) : 0;
         if (r < 0 && result >= 0)
             result = r;
@@ -305,8 +306,8 @@ int unit_cgroup_freezer_action(Unit *u, FreezerAction action) {
     OwnedString path;
     TRY(cg_get_path(MANAGER_HIERARCHY, u->cgroup_path, "cgroup.freeze", Out(path)));
     log_unit_debug(u, "%s unit.", freeze ? "Freezing" : "Thawing");
+    TRY(write_string_file(path.get(), freeze ? "1" : "0", WRITE_STRING_FILE_UNBUFFERED));
     if (!already)
         u->freezer_state = freeze ? FREEZER_FREEZING : FREEZER_THAWING;
-    TRY(write_string_file(path.get(), freeze ? "1" : "0", WRITE_STRING_FILE_UNBUFFERED));
     return !already;
 }

@@ -5,13 +5,10 @@
 #include "basic/files/device-paths.h"
 #include "basic/system/system-facts.h"
 #include "basic/text/paths.h"
-#include "core/control-groups/bpf-firewall.h"
+#include "core/control-groups/bpf-resources.h"
 #include "core/control-groups/cgroup-paths.h"
 #include "core/control-groups/cgroup-realization.h"
 #include "core/control-groups/cgroup-settings.h"
-#include "core/control-groups/device-program.h"
-#include "core/control-groups/foreign-programs.h"
-#include "core/control-groups/socket-programs.h"
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
@@ -144,7 +141,10 @@ static usec_t cpu_period(Unit *u, const CGroupContext *c) {
     return period;
 }
 static usec_t cpu_quota(const CGroupContext *c, usec_t period) {
-    return std::max(c->cpu_quota_per_sec_usec * period / USEC_PER_SEC, USEC_PER_MSEC);
+    usec_t quota;
+    if (__builtin_mul_overflow(c->cpu_quota_per_sec_usec, period, &quota))
+        quota = USEC_INFINITY;
+    return std::max(quota / USEC_PER_SEC, USEC_PER_MSEC);
 }
 
 static bool has_cpu_weight(const CGroupContext *c) {
@@ -339,14 +339,15 @@ static bool has_blockio_settings(const CGroupContext *c) {
            c->blockio_device_bandwidths;
 }
 
+// Where a device is named twice the newest item counts. It comes first in the list, so it is written last.
 static auto io_weights(const CGroupContext *c) {
-    return each_in_list<&CGroupIODeviceWeight::device_weights>(c->io_device_weights);
+    return each_in_list_backwards<&CGroupIODeviceWeight::device_weights>(c->io_device_weights);
 }
 static auto io_limits(const CGroupContext *c) {
     return each_in_list<&CGroupIODeviceLimit::device_limits>(c->io_device_limits);
 }
 static auto blockio_weights(const CGroupContext *c) {
-    return each_in_list<&CGroupBlockIODeviceWeight::device_weights>(c->blockio_device_weights);
+    return each_in_list_backwards<&CGroupBlockIODeviceWeight::device_weights>(c->blockio_device_weights);
 }
 static auto blockio_bandwidths(const CGroupContext *c) {
     return each_in_list<&CGroupBlockIODeviceBandwidth::device_bandwidths>(c->blockio_device_bandwidths);
@@ -370,7 +371,7 @@ static void apply_io(Unit *u, const CGroupContext *c, bool startup) {
         for (const CGroupIODeviceLimit *l : io_limits(c))
             apply_io_device_limit(u, l->path, l->limits);
         for (const CGroupIODeviceLatency *l :
-             each_in_list<&CGroupIODeviceLatency::device_latencies>(c->io_device_latencies))
+             each_in_list_backwards<&CGroupIODeviceLatency::device_latencies>(c->io_device_latencies))
             apply_io_device_latency(u, l->path, l->target_usec);
     }
     if (!translated)
@@ -452,7 +453,7 @@ static void apply_unified_memory(Unit *u, const CGroupContext *c, bool startup) 
     } else if (max != CGROUP_LIMIT_MAX)
         log_translation("Applying MemoryLimit=%lu as MemoryMax=", max);
     apply_memory_limit(u, "memory.min", unit_get_ancestor_memory_min(u));
-    apply_memory_limit(u, "memory.low", unit_get_ancestor_memory_low(u));
+    apply_memory_limit(u, "memory.low", unit_get_memory_low_in_force(u, startup));
     apply_memory_limit(u, "memory.high", high);
     apply_memory_limit(u, "memory.max", max);
     apply_memory_limit(u, "memory.swap.max", swap_max);
@@ -471,66 +472,6 @@ static void apply_legacy_memory(Unit *u, const CGroupContext *c) {
         set_attribute(u, "memory", "memory.limit_in_bytes", "-1\n");
     else
         set_attribute(u, "memory", "memory.limit_in_bytes", "%lu\n", limit);
-}
-
-// ---- Devices ----
-
-static int allow_device(BPFProgram *program, const char *cgroup_path, const CGroupDeviceAllow *a) {
-    if (path_startswith(a->path, "/dev/"))
-        return bpf_devices_allow_list_device(program, cgroup_path, a->path, a->permissions);
-    if (const char *name = startswith(a->path, "block-"))
-        return bpf_devices_allow_list_major(program, cgroup_path, name, 'b', a->permissions);
-    if (const char *name = startswith(a->path, "char-"))
-        return bpf_devices_allow_list_major(program, cgroup_path, name, 'c', a->permissions);
-    log_debug("Ignoring device '%s' while writing cgroup attribute.", a->path);
-    return -EINVAL;
-}
-
-// Where the kernel has no program for it, the rules are lines in a file, which starts from all or from
-// nothing.
-static void reset_device_file(Unit *u, const CGroupContext *c) {
-    const bool deny = c->device_allow || c->device_policy != CGROUP_DEVICE_POLICY_AUTO;
-    const int r = cg_set_attribute("devices", u->cgroup_path, deny ? "devices.deny" : "devices.allow", "a");
-    if (r < 0)
-        log_unit_full_errno(u, r == -EINVAL ? LOG_DEBUG : write_failure_level(r), r,
-                            "Failed to reset devices.allow/devices.deny: %m");
-}
-
-static void apply_devices(Unit *u, const CGroupContext *c) {
-    OwnedBPFProgram program;
-    CGroupDevicePolicy policy = c->device_policy;
-    if (cg_all_unified() > 0) {
-        const int r = bpf_devices_cgroup_init(Out(program), policy, c->device_allow);
-        if (r < 0) {
-            log_unit_warning_errno(u, r, "Failed to initialize device control bpf program: %m");
-            return;
-        }
-    } else
-        reset_device_file(u, c);
-
-    bool any = false;
-    if (policy == CGROUP_DEVICE_POLICY_CLOSED || (policy == CGROUP_DEVICE_POLICY_AUTO && c->device_allow))
-        any = bpf_devices_allow_list_static(program.get(), u->cgroup_path) >= 0;
-    for (const CGroupDeviceAllow *a : each_in_list<&CGroupDeviceAllow::device_allow>(c->device_allow))
-        if (a->permissions && allow_device(program.get(), u->cgroup_path, a) >= 0)
-            any = true;
-    if (program && !any) {
-        log_unit_warning_errno(u, ENODEV, "No devices matched by device filter.");
-        policy = CGROUP_DEVICE_POLICY_STRICT; // nothing at all
-    }
-
-    const int r = bpf_devices_apply_policy(InOut(program), policy, any, u->cgroup_path,
-                                           &u->bpf_device_control_installed);
-    if (r < 0) {
-        static bool warned;
-        log_full_errno(
-            warned ? LOG_DEBUG : LOG_WARNING, r,
-            "Unit %s configures device ACL, but the local system doesn't seem to support the BPF-based "
-            "device controller.\nProceeding WITHOUT applying ACL (all devices will be accessible)!\n(This "
-            "warning is only shown for the first loaded unit using device ACL.)",
-            u->id);
-        warned = true;
-    }
 }
 
 // ---- Tasks ----
@@ -588,23 +529,12 @@ void cgroup_context_apply(Unit *u, CGroupMask apply_mask, ManagerState state) {
         else
             apply_legacy_memory(u, c);
     }
-    if (apply_mask & (CGROUP_MASK_DEVICES | CGROUP_MASK_BPF_DEVICES) && (host_root || unified || !local_root))
-        apply_devices(u, c);
     if (apply_mask & CGROUP_MASK_PIDS) {
         if (host_root)
             apply_host_tasks_max(u, c);
         if (!local_root)
             apply_tasks_max(u, c);
     }
-    if (apply_mask & CGROUP_MASK_BPF_FIREWALL && bpf_firewall_compile(u) >= 0) {
-        (void) bpf_firewall_load_custom(u);
-        (void) bpf_firewall_install(u);
-    }
-    if (apply_mask & CGROUP_MASK_BPF_FOREIGN)
-        (void) bpf_foreign_install(u);
-    if (apply_mask & CGROUP_MASK_BPF_SOCKET_BIND)
-        (void) bpf_socket_bind_install(u);
-    if (apply_mask & CGROUP_MASK_BPF_RESTRICT_NETWORK_INTERFACES)
-        (void) restrict_network_interfaces_install(u);
+    unit_install_bpf(u, apply_mask);
     unit_modify_nft_set(u, true);
 }

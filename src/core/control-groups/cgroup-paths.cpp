@@ -210,6 +210,7 @@ bool unit_has_startup_cgroup_constraints(Unit *u) {
             c->startup_cpu_shares != CGROUP_CPU_SHARES_INVALID ||
             c->startup_io_weight != CGROUP_WEIGHT_INVALID ||
             c->startup_blockio_weight != CGROUP_BLKIO_WEIGHT_INVALID || c->startup_allowed_cpus.set ||
-            c->startup_allowed_memory_nodes.set || c->startup_memory_low_set || c->startup_memory_high_set ||
-            c->startup_memory_max_set || c->startup_memory_swap_max_set || c->startup_memory_zswap_max_set);
+            c->startup_allowed_memory_nodes.set || c->startup_memory_low_set ||
+            c->default_startup_memory_low_set || c->startup_memory_high_set || c->startup_memory_max_set ||
+            c->startup_memory_swap_max_set || c->startup_memory_zswap_max_set);
 }

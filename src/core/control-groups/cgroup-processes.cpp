@@ -5,6 +5,7 @@
 #include "basic/cgroup/members.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-firewall.h"
+#include "core/control-groups/bpf-resources.h"
 #include "core/control-groups/cgroup-accounting.h"
 #include "core/control-groups/cgroup-events.h"
 #include "core/control-groups/cgroup-paths.h"
@@ -17,7 +18,6 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
-#include "shared/confinement/bpf-programs.h"
 #include "shared/machine/group-making.h"
 
 #include <sys/inotify.h>
@@ -316,9 +316,11 @@ void unit_prune_cgroup(Unit *u) {
     check(u);
     if (!u->cgroup_path)
         return;
-    (void) unit_get_cpu_usage(u, nullptr); // it is remembered
-    (void) lsm_bpf_cleanup(u);
-    unit_modify_nft_set(u, false);
+    // The last values are remembered.
+    (void) unit_get_cpu_usage(u, nullptr);
+    (void) unit_get_memory_accounting(u, CGROUP_MEMORY_PEAK, nullptr);
+    (void) unit_get_memory_accounting(u, CGROUP_MEMORY_SWAP_PEAK, nullptr);
+    (void) unit_get_io_accounting(u, CGROUP_IO_READ_BYTES, false, nullptr);
 
     const bool is_root_slice = unit_has_name(u, SPECIAL_ROOT_SLICE);
     const int r = cg_trim_everywhere(u->manager->cgroup_supported, u->cgroup_path, !is_root_slice);
@@ -329,5 +331,8 @@ void unit_prune_cgroup(Unit *u) {
         return;
     u->cgroup_realized = false;
     u->cgroup_realized_mask = u->cgroup_enabled_mask = {};
-    u->bpf_device_control_installed = bpf_program_free(u->bpf_device_control_installed);
+    // Processes that are left over keep what protects from them until here.
+    unit_remove_bpf(u, CGROUP_MASK_BPF);
+    (void) lsm_bpf_cleanup(u);
+    unit_modify_nft_set(u, false);
 }

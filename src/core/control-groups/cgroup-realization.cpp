@@ -4,6 +4,7 @@
 #include "basic/cgroup/layout.h"
 #include "basic/containers/hash-containers.h"
 #include "basic/text/paths.h"
+#include "core/control-groups/bpf-resources.h"
 #include "core/control-groups/cgroup-attributes.h"
 #include "core/control-groups/cgroup-events.h"
 #include "core/control-groups/cgroup-paths.h"
@@ -76,8 +77,11 @@ void unit_invalidate_cgroup_bpf(Unit *u) {
 
 void manager_invalidate_startup_units(Manager *m) {
     check(m);
-    for (Unit *u : values<Unit>(m->startup_units))
+    for (Unit *u : values<Unit>(m->startup_units)) {
         unit_invalidate_cgroup(u, CGROUP_MASK_CPU | CGROUP_MASK_CPUSET | CGROUP_MASK_IO | CGROUP_MASK_BLKIO);
+        if (const CGroupContext *c = unit_get_cgroup_context(u); c && c->default_startup_memory_low_set)
+            unit_invalidate_cgroup_bpf(u); // and all below it
+    }
 }
 
 // ---- Marks that other programs read ----
@@ -199,6 +203,10 @@ static int update_cgroup(Unit *u, CGroupMask target_mask, CGroupMask enable_mask
     if (created < 0)
         return log_unit_error_errno(u, created, "Failed to create cgroup %s: %m",
                                     empty_to_root(u->cgroup_path));
+    if (created > 0) { // nothing is attached to it, and it counts from 0
+        unit_remove_bpf(u, CGROUP_MASK_BPF);
+        u->oom_kill_last = u->managed_oom_kill_last = 0;
+    }
     if (cg_unified_controller(MANAGER_HIERARCHY) > 0)
         read_group_id(u);
     (void) unit_watch_cgroup(u);
@@ -220,7 +228,10 @@ static int update_cgroup(Unit *u, CGroupMask target_mask, CGroupMask enable_mask
     if (cg_all_unified() == 0)
         update_legacy_hierarchies(u, target_mask, migrate_mask);
 
-    cgroup_context_apply(u, target_mask, state);
+    // All kinds of programs, as those that nobody asks for any more must go.
+    const CGroupMask programs = supported & CGROUP_MASK_BPF & ~unit_get_ancestor_disable_mask(u);
+    unit_remove_bpf(u, CGROUP_MASK_BPF & ~programs);
+    cgroup_context_apply(u, target_mask | programs, state);
     mark_group(u, c);
     if (unit_has_name(u, SPECIAL_INIT_SCOPE))
         (void) manager_setup_memory_pressure_event_source(u->manager);

@@ -13,6 +13,7 @@
 #include "fundamental/result.h"
 
 #include <initializer_list>
+#include <optional>
 
 static constexpr NameTable<CGroupDevicePolicy, _CGROUP_DEVICE_POLICY_MAX> device_policies{{
     {CGROUP_DEVICE_POLICY_AUTO, "auto"},
@@ -234,15 +235,16 @@ uint64_t cgroup_tasks_max_resolve(const CGroupTasksMax *tasks_max) {
 // The unit's own protection, else what the nearest slice that says so gives to its descendants. Bits of a
 // record have no address, so the questions are functions.
 template <typename IsSet, typename IsDefaultSet>
-static uint64_t protection_in_force(Unit *u, IsSet is_set, uint64_t CGroupContext::*own,
-                                    IsDefaultSet is_default_set, uint64_t CGroupContext::*given) {
+static std::optional<uint64_t> protection_in_force(Unit *u, IsSet is_set, uint64_t CGroupContext::*own,
+                                                   IsDefaultSet is_default_set,
+                                                   uint64_t CGroupContext::*given) {
     check(u);
     if (const CGroupContext *c = unit_get_cgroup_context(u); c && is_set(c))
         return c->*own;
     while ((u = UNIT_GET_SLICE(u)))
         if (const CGroupContext *c = unit_get_cgroup_context(u); c && is_default_set(c))
             return c->*given;
-    return 0;
+    return {};
 }
 #define PROTECTION_IN_FORCE(u, value)                                                                        \
     protection_in_force(                                                                                     \
@@ -250,9 +252,15 @@ static uint64_t protection_in_force(Unit *u, IsSet is_set, uint64_t CGroupContex
         [](const CGroupContext *c) -> bool { return c->default_##value##_set; },                             \
         &CGroupContext::default_##value)
 
-uint64_t unit_get_ancestor_memory_min(Unit *u) { return PROTECTION_IN_FORCE(u, memory_min); }
-uint64_t unit_get_ancestor_memory_low(Unit *u) { return PROTECTION_IN_FORCE(u, memory_low); }
-uint64_t unit_get_ancestor_startup_memory_low(Unit *u) { return PROTECTION_IN_FORCE(u, startup_memory_low); }
+uint64_t unit_get_ancestor_memory_min(Unit *u) { return PROTECTION_IN_FORCE(u, memory_min).value_or(0); }
+uint64_t unit_get_ancestor_memory_low(Unit *u) { return PROTECTION_IN_FORCE(u, memory_low).value_or(0); }
+uint64_t unit_get_ancestor_startup_memory_low(Unit *u) {
+    return PROTECTION_IN_FORCE(u, startup_memory_low).value_or(0);
+}
+uint64_t unit_get_memory_low_in_force(Unit *u, bool startup) {
+    const uint64_t low = unit_get_ancestor_memory_low(u);
+    return startup ? PROTECTION_IN_FORCE(u, startup_memory_low).value_or(low) : low;
+}
 
 bool unit_has_unified_memory_config(Unit *u) {
     const CGroupContext *c = unit_get_cgroup_context(u);

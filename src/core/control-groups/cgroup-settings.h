@@ -192,6 +192,7 @@ uint64_t cgroup_tasks_max_resolve(const CGroupTasksMax *tasks_max);
 uint64_t unit_get_ancestor_memory_min(Unit *u);
 uint64_t unit_get_ancestor_memory_low(Unit *u);
 uint64_t unit_get_ancestor_startup_memory_low(Unit *u);
+uint64_t unit_get_memory_low_in_force(Unit *u, bool startup);
 bool unit_has_unified_memory_config(Unit *u);
 bool manager_owns_host_root_cgroup(Manager *m);
 int unit_get_cpuset(Unit *u, CPUSet *cpus, const char *name);

@@ -9,6 +9,7 @@
 #include "basic/numbers/number-parse.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "core/control-groups/cgroup-paths.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/confinement/bpf-instructions.h"
@@ -65,6 +66,11 @@ int add_instructions(BPFProgram *program, const Rule &rule) {
     return extend(program, block, n);
 }
 
+// Missing files and trees that somebody else manages are nothing unusual in containers.
+int file_failure_level(int error) {
+    return IN_SET(error, -ENOENT, -EROFS, -EINVAL, -EACCES, -EPERM) ? LOG_DEBUG : LOG_WARNING;
+}
+
 int write_line(const char *cgroup_path, const Rule &rule) {
     char line[64], numbers[32] = "*:*";
     if (rule.minor)
@@ -75,8 +81,7 @@ int write_line(const char *cgroup_path, const Rule &rule) {
              cgroup_device_permissions_to_string(rule.permissions));
     const int r = cg_set_attribute("devices", cgroup_path, "devices.allow", line);
     if (r < 0)
-        log_full_errno(IN_SET(r, -ENOENT, -EROFS, -EINVAL, -EACCES, -EPERM) ? LOG_DEBUG : LOG_WARNING, r,
-                       "Failed to set devices.allow on %s: %m", cgroup_path);
+        log_full_errno(file_failure_level(r), r, "Failed to set devices.allow on %s: %m", cgroup_path);
     return r;
 }
 
@@ -196,8 +201,13 @@ int bpf_devices_apply_policy(BPFProgram **prog, CGroupDevicePolicy policy, bool 
     check(prog);
     if (BPFProgram *program = *prog) {
         const bool deny_everything = policy == CGROUP_DEVICE_POLICY_STRICT && !allow_list;
-        if (!deny_everything) {
+        if (deny_everything)
+            program->n_instructions = 0; // also those of a list that failed halfway
+        else {
             TRY(extend(program, {set(r0, 0), jump(1)}));
+            if (program->n_instructions > INT16_MAX)
+                return log_error_errno(E2BIG, "Too many device rules for cgroup %s.",
+                                       empty_to_root(cgroup_path));
             for (size_t i = 0; i < program->n_instructions; i++)
                 if (bpf_insn &insn = program->instructions[i];
                     insn.code == (BPF_JMP | BPF_JA) && insn.off == TO_THE_END)
@@ -221,6 +231,71 @@ int bpf_devices_apply_policy(BPFProgram **prog, CGroupDevicePolicy policy, bool 
         *prog = nullptr;
     }
     return 0;
+}
+
+// ---- The programs of units ----
+
+static int allow_device(BPFProgram *program, const char *cgroup_path, const CGroupDeviceAllow *a) {
+    if (path_startswith(a->path, "/dev/"))
+        return bpf_devices_allow_list_device(program, cgroup_path, a->path, a->permissions);
+    if (const char *name = startswith(a->path, "block-"))
+        return bpf_devices_allow_list_major(program, cgroup_path, name, 'b', a->permissions);
+    if (const char *name = startswith(a->path, "char-"))
+        return bpf_devices_allow_list_major(program, cgroup_path, name, 'c', a->permissions);
+    log_debug("Ignoring device '%s' while writing cgroup attribute.", a->path);
+    return -EINVAL;
+}
+
+// Where the kernel has no program for it, the rules are lines in a file, which starts from all or from
+// nothing.
+static void reset_device_file(Unit *u, const CGroupContext *c) {
+    const bool deny = c->device_allow || c->device_policy != CGROUP_DEVICE_POLICY_AUTO;
+    const int r = cg_set_attribute("devices", u->cgroup_path, deny ? "devices.deny" : "devices.allow", "a");
+    if (r < 0)
+        log_unit_full_errno(u, file_failure_level(r), r, "Failed to reset devices.allow/devices.deny: %m");
+}
+
+int bpf_devices_install(Unit *u) {
+    check(u);
+    const CGroupContext *c = unit_get_cgroup_context(u);
+    const bool unified = cg_all_unified() > 0;
+    if (!c || (!unified && unit_has_name(u, SPECIAL_ROOT_SLICE) && !unit_has_host_root_cgroup(u)))
+        return 0;
+    OwnedBPFProgram program;
+    CGroupDevicePolicy policy = c->device_policy;
+    if (unified) {
+        const int r = bpf_devices_cgroup_init(Out(program), policy, c->device_allow);
+        if (r < 0)
+            return log_unit_warning_errno(u, r, "Failed to initialize device control bpf program: %m");
+    } else
+        reset_device_file(u, c);
+
+    // Some of the harmless devices may be missing here: the others are allowed all the same.
+    bool any =
+        policy == CGROUP_DEVICE_POLICY_CLOSED || (policy == CGROUP_DEVICE_POLICY_AUTO && c->device_allow);
+    if (any)
+        (void) bpf_devices_allow_list_static(program.get(), u->cgroup_path);
+    for (const CGroupDeviceAllow *a : each_in_list<&CGroupDeviceAllow::device_allow>(c->device_allow))
+        if (a->permissions && allow_device(program.get(), u->cgroup_path, a) >= 0)
+            any = true;
+    if (program && !any) {
+        log_unit_warning_errno(u, ENODEV, "No devices matched by device filter.");
+        policy = CGROUP_DEVICE_POLICY_STRICT; // nothing at all
+    }
+
+    const int r = bpf_devices_apply_policy(InOut(program), policy, any, u->cgroup_path,
+                                           &u->programs.bpf_device_control_installed);
+    if (r < 0) {
+        static bool warned;
+        log_full_errno(
+            warned ? LOG_DEBUG : LOG_WARNING, r,
+            "Unit %s configures device ACL, but the local system doesn't seem to support the BPF-based "
+            "device controller.\nProceeding WITHOUT applying ACL (all devices will be accessible)!\n(This "
+            "warning is only shown for the first loaded unit using device ACL.)",
+            u->id);
+        warned = true;
+    }
+    return r;
 }
 
 static int probe_device_programs() {

@@ -13,5 +13,6 @@ int bpf_devices_allow_list_major(BPFProgram *prog, const char *cgroup_path, cons
 int bpf_devices_allow_list_static(BPFProgram *prog, const char *cgroup_path);
 int bpf_devices_apply_policy(BPFProgram **prog, CGroupDevicePolicy policy, bool allow_list,
                              const char *cgroup_path, BPFProgram **prog_installed);
+int bpf_devices_install(Unit *u);
 int bpf_devices_supported();
 CV_API_END

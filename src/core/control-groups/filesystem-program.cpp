@@ -5,6 +5,7 @@
 #include "core/control-groups/socket-programs.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
+#include "shared/config/state-lines.h"
 #include "shared/labels/security-modules.h"
 
 extern "C" const char filesystem_restriction_file[], filesystem_restriction_file_end[];
@@ -136,10 +137,13 @@ int lsm_bpf_restrict_filesystems(const Set *filesystems, uint64_t cgroup_id, int
     return r < 0 ? log_error_errno(r, "bpf-lsm: Error populating BPF map: %m") : 0;
 }
 
+static int outer_map(const Manager *m) {
+    return m->restrict_fs ? sym_bpf_map__fd(m->restrict_fs->cgroup_hash) : -ENOMEDIUM;
+}
+
 int lsm_bpf_map_restrict_fs_fd(Unit *unit) {
     check(unit);
-    const restrict_fs_bpf *o = unit->manager->restrict_fs;
-    return o ? sym_bpf_map__fd(o->cgroup_hash) : -ENOMEDIUM;
+    return outer_map(unit->manager);
 }
 
 int lsm_bpf_cleanup(const Unit *u) {
@@ -151,6 +155,40 @@ int lsm_bpf_cleanup(const Unit *u) {
         return log_unit_error_errno(u, fd, "bpf-lsm: Failed to get BPF map fd: %m");
     if (sym_bpf_map_delete_elem(fd, &u->cgroup_id) < 0 && errno != ENOENT)
         return log_unit_debug_errno(u, errno, "bpf-lsm: Failed to delete cgroup entry from LSM BPF map: %m");
+    return 0;
+}
+
+int lsm_bpf_serialize(const Manager *m, FILE *f, FDSet *fds) {
+    const int fd = outer_map(m);
+    return fd < 0 ? 0 : serialize_fd(f, fds, "restrict-fs-rules-fd", fd);
+}
+
+int lsm_bpf_copy_rules(int from_outer_map_fd, int to_outer_map_fd) {
+    uint64_t group;
+    const uint64_t *previous = nullptr;
+    // Commands that just start may change the map meanwhile: that must not keep this going for ever.
+    for (uint32_t n = 0; n < MAX_GROUPS && bpf_map_next_key(from_outer_map_fd, previous, &group) >= 0; n++) {
+        previous = &group;
+        uint32_t value;
+        if (bpf_map_lookup_element(from_outer_map_fd, &group, &value) < 0)
+            continue;
+        const OwnedFd rules(bpf_map_open_by_id(value));
+        if (!rules)
+            return rules.get();
+        value = static_cast<uint32_t>(rules.get());
+        TRY(bpf_map_update_element(to_outer_map_fd, &group, &value));
+    }
+    return 0;
+}
+
+int lsm_bpf_deserialize(const Manager *m, const char *value, FDSet *fds) {
+    const OwnedFd former(deserialize_fd(fds, value));
+    const int fd = outer_map(m);
+    if (!former || fd < 0)
+        return 0;
+    const int r = lsm_bpf_copy_rules(former.get(), fd);
+    if (r < 0)
+        log_warning_errno(r, "bpf-lsm: Failed to take over the rules of running units, ignoring: %m");
     return 0;
 }
 

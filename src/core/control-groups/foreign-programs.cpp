@@ -7,27 +7,58 @@
 #include "core/manager/manager.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/confinement/bpf-programs.h"
 
 #include <fcntl.h>
 #include <linux/magic.h>
 
-struct ForeignKey {
-    uint32_t prog_id, attach_type;
-};
-static void foreign_key_hash(const ForeignKey *key, SiphashState *state) {
-    siphash24_compress(&key->prog_id, sizeof key->prog_id, state);
-    siphash24_compress(&key->attach_type, sizeof key->attach_type, state);
+// The kernel attaches a program only once to a group for one purpose, whoever opened it.
+static BPFProgram *find_same(const Set *programs, const BPFProgram *program) {
+    uint32_t id, other_id;
+    if (bpf_program_get_id_by_fd(program->kernel_fd, &id) < 0)
+        return nullptr;
+    for (BPFProgram *other : values<BPFProgram>(programs))
+        if (other->attached_type == program->attached_type &&
+            bpf_program_get_id_by_fd(other->kernel_fd, &other_id) >= 0 && other_id == id)
+            return other;
+    return nullptr;
 }
-static int foreign_key_compare(const ForeignKey *a, const ForeignKey *b) {
-    return a->prog_id != b->prog_id ? (a->prog_id < b->prog_id ? -1 : 1)
-                                    : (a->attach_type > b->attach_type) - (a->attach_type < b->attach_type);
-}
-static constexpr hash_ops foreign_by_key_hash_ops =
-    typed_hash_ops<foreign_key_hash, foreign_key_compare, free, bpf_program_free>;
 
-// Opens one pinned program and remembers it with the unit.
-static int prepare(Unit *u, int attach_type, const char *path) {
+int add_pinned_program(Set **loaded, int attach_type, OwnedBPFProgram program) {
+    program->attached_type = attach_type;
+    if (find_same(*loaded, program.get()))
+        return 0;
+    TRY(set_ensure_consume(loaded, &bpf_program_hash_ops, program.release()));
+    return 1;
+}
+
+int replace_pinned_programs(const char *group, Set **loaded, Set **installed, bool some_missing) {
+    const unsigned n = set_size(*loaded) + set_size(*installed);
+    if (n == 0)
+        return 0;
+    OwnedSet next(TRY_NEW(set_new(&bpf_program_hash_ops)));
+    TRY(hashmap_reserve(next.get(), n)); // nothing gets lost on the way
+
+    int result = 0;
+    while (OwnedBPFProgram program{set_steal_first<BPFProgram>(*loaded)}) {
+        if (BPFProgram *same = find_same(*installed, program.get()))
+            program.reset(set_remove<BPFProgram>(*installed, same));
+        else if (const int r = bpf_program_cgroup_attach(program.get(), program->attached_type, group,
+                                                         BPF_F_ALLOW_MULTI);
+                 r < 0) {
+            result = result < 0 ? result : r;
+            continue;
+        }
+        (void) set_put(next.get(), program.release());
+    }
+    if (result < 0 || some_missing)
+        (void) hashmap_move(next.get(), *installed);
+    set_free(*installed);
+    *installed = next.release();
+    return result;
+}
+
+// 1: loaded, 0: it isn't there.
+static int load(Unit *u, int attach_type, const char *path, Set **loaded) {
     int r = is_fs_type_at(AT_FDCWD, path, BPF_FS_MAGIC);
     if (r == -ENOENT) {
         log_unit_warning(u, "bpf-foreign: foreign program %s does not exist, skipping.", path);
@@ -42,50 +73,38 @@ static int prepare(Unit *u, int attach_type, const char *path) {
     r = bpf_program_new_from_bpffs_path(path, Out(program));
     if (r < 0)
         return log_unit_error_errno(u, r, "bpf-foreign: Failed to create foreign BPF program: %m");
-    uint32_t id;
-    r = bpf_program_get_id_by_fd(program->kernel_fd, &id);
-    if (r < 0)
-        return log_unit_error_errno(u, r, "bpf-foreign: Failed to get BPF program id from fd: %m");
-    OwnedBlock<ForeignKey> key(make_object(ForeignKey{id, static_cast<uint32_t>(attach_type)}));
-    if (!key)
-        return log_unit_error_errno(
-            u, ENOMEM, "bpf-foreign: Failed to create foreign BPF program key from path '%s': %m", path);
-    r = hashmap_ensure_put(&u->bpf_foreign_by_key, &foreign_by_key_hash_ops, key.get(), program.get());
-    if (r == -EEXIST) {
-        log_unit_warning_errno(u, r, "bpf-foreign: Foreign BPF program already exists, ignoring: %m");
-        return 0;
-    }
+    r = add_pinned_program(loaded, attach_type, static_cast<OwnedBPFProgram &&>(program));
     if (r < 0)
         return log_unit_error_errno(u, r, "bpf-foreign: Failed to put foreign BPF program into map: %m");
-    (void) key.release();
-    (void) program.release();
-    return 0;
+    if (r == 0)
+        log_unit_warning_errno(u, EEXIST, "bpf-foreign: Foreign BPF program already exists, ignoring: %m");
+    return 1;
 }
 
 int bpf_foreign_install(Unit *u) {
     check(u);
     const CGroupContext *c = unit_get_cgroup_context(u);
-    if (!c)
+    if (!c || (!c->bpf_foreign_programs && set_isempty(u->programs.bpf_foreign_installed)))
         return 0;
     OwnedString group;
-    int result = cg_get_path(MANAGER_HIERARCHY, u->cgroup_path, nullptr, Out(group));
-    if (result < 0)
-        return log_unit_error_errno(u, result, "bpf-foreign: Failed to get cgroup path: %m");
+    int r = cg_get_path(MANAGER_HIERARCHY, u->cgroup_path, nullptr, Out(group));
+    if (r < 0)
+        return log_unit_error_errno(u, r, "bpf-foreign: Failed to get cgroup path: %m");
 
-    result = 0;
-    const auto note = [&](int r) { result = result < 0 ? result : r < 0 ? r : 0; };
+    OwnedSet loaded;
+    int result = 0;
+    bool some_missing = false;
     for (const CGroupBPFForeignProgram *p :
-         each_in_list<&CGroupBPFForeignProgram::programs>(c->bpf_foreign_programs))
-        note(prepare(u, p->attach_type, p->bpffs_path));
-    for (const auto &[key, program] : entries<ForeignKey, BPFProgram>(u->bpf_foreign_by_key)) {
-        const int r = bpf_program_cgroup_attach(program, static_cast<int>(key->attach_type), group.get(),
-                                                BPF_F_ALLOW_MULTI);
-        if (r < 0)
-            log_unit_error_errno(u, r, "bpf-foreign: Attaching foreign BPF program to cgroup %s failed: %m",
-                                 group.get());
-        note(r);
+         each_in_list<&CGroupBPFForeignProgram::programs>(c->bpf_foreign_programs)) {
+        r = load(u, p->attach_type, p->bpffs_path, InOut(loaded));
+        some_missing |= r <= 0;
+        result = result < 0 ? result : r < 0 ? r : 0;
     }
-    return result;
+    r = replace_pinned_programs(group.get(), InOut(loaded), &u->programs.bpf_foreign_installed, some_missing);
+    if (r < 0)
+        log_unit_error_errno(u, r, "bpf-foreign: Attaching foreign BPF program to cgroup %s failed: %m",
+                             group.get());
+    return result < 0 ? result : r;
 }
 
 static bool probe_cgroup_programs() {

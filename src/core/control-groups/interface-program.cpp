@@ -118,28 +118,28 @@ static int restrict_network_interfaces_install_impl(Unit *u) {
         TRY(link_programs(u, c, group.get(), ingress, egress));
     }
     // The old list held until here.
-    replace_link(&u->restrict_ifaces_ingress_bpf_link, ingress);
-    replace_link(&u->restrict_ifaces_egress_bpf_link, egress);
+    replace_link(&u->programs.restrict_ifaces_ingress_bpf_link, ingress);
+    replace_link(&u->programs.restrict_ifaces_egress_bpf_link, egress);
     return 0;
 }
 
 int restrict_network_interfaces_install(Unit *u) {
     check(u);
     const int r = restrict_network_interfaces_install_impl(u);
-    u->initial_restric_ifaces_link_fds = fdset_free(u->initial_restric_ifaces_link_fds);
+    u->programs.initial_restric_ifaces_link_fds = fdset_free(u->programs.initial_restric_ifaces_link_fds);
     return r;
 }
 
 int serialize_restrict_network_interfaces(Unit *u, FILE *f, FDSet *fds) {
     check(u);
-    return serialize_links(f, fds, u->initial_restric_ifaces_link_fds,
-                           {{"restrict-ifaces-bpf-fd", u->restrict_ifaces_ingress_bpf_link},
-                            {"restrict-ifaces-bpf-fd", u->restrict_ifaces_egress_bpf_link}});
+    return serialize_links(f, fds, u->programs.initial_restric_ifaces_link_fds,
+                           {{"restrict-ifaces-bpf-fd", u->programs.restrict_ifaces_ingress_bpf_link},
+                            {"restrict-ifaces-bpf-fd", u->programs.restrict_ifaces_egress_bpf_link}});
 }
 
 int restrict_network_interfaces_add_initial_link_fd(Unit *u, int fd) {
     check(u);
-    const int r = keep_inherited_link(&u->initial_restric_ifaces_link_fds, fd);
+    const int r = keep_inherited_link(&u->programs.initial_restric_ifaces_link_fds, fd);
     return r < 0
                ? log_unit_error_errno(
                      u, r,

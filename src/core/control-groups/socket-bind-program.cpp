@@ -137,8 +137,8 @@ static int socket_bind_install_impl(Unit *u) {
     if (c->socket_bind_allow || c->socket_bind_deny)
         TRY(link_programs(u, c, group.get(), ipv4, ipv6));
     // The old rules held until here.
-    replace_link(&u->ipv4_socket_bind_link, ipv4);
-    replace_link(&u->ipv6_socket_bind_link, ipv6);
+    replace_link(&u->programs.ipv4_socket_bind_link, ipv4);
+    replace_link(&u->programs.ipv6_socket_bind_link, ipv6);
     return 0;
 }
 
@@ -146,20 +146,20 @@ int bpf_socket_bind_install(Unit *u) {
     check(u);
     const int r = socket_bind_install_impl(u);
     if (r != -ENOMEM)
-        u->initial_socket_bind_link_fds = fdset_free(u->initial_socket_bind_link_fds);
+        u->programs.initial_socket_bind_link_fds = fdset_free(u->programs.initial_socket_bind_link_fds);
     return r;
 }
 
 int bpf_serialize_socket_bind(Unit *u, FILE *f, FDSet *fds) {
     check(u);
-    return serialize_links(f, fds, u->initial_socket_bind_link_fds,
-                           {{"ipv4-socket-bind-bpf-link-fd", u->ipv4_socket_bind_link},
-                            {"ipv6-socket-bind-bpf-link-fd", u->ipv6_socket_bind_link}});
+    return serialize_links(f, fds, u->programs.initial_socket_bind_link_fds,
+                           {{"ipv4-socket-bind-bpf-link-fd", u->programs.ipv4_socket_bind_link},
+                            {"ipv6-socket-bind-bpf-link-fd", u->programs.ipv6_socket_bind_link}});
 }
 
 int bpf_socket_bind_add_initial_link_fd(Unit *u, int fd) {
     check(u);
-    const int r = keep_inherited_link(&u->initial_socket_bind_link_fds, fd);
+    const int r = keep_inherited_link(&u->programs.initial_socket_bind_link_fds, fd);
     return r < 0 ? log_unit_error_errno(u, r, "bpf-socket-bind: Failed to put BPF fd %d to initial fdset", fd)
                  : 0;
 }

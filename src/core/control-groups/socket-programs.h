@@ -27,6 +27,10 @@ int lsm_bpf_restrict_filesystems(const Set *filesystems, uint64_t cgroup_id, int
                                  bool allow_list);
 int lsm_bpf_map_restrict_fs_fd(Unit *unit);
 int lsm_bpf_cleanup(const Unit *u);
+// Hands the rules of running units on to the next manager program, whose own map begins empty.
+int lsm_bpf_serialize(const Manager *m, FILE *f, FDSet *fds);
+int lsm_bpf_copy_rules(int from_outer_map_fd, int to_outer_map_fd);
+int lsm_bpf_deserialize(const Manager *m, const char *value, FDSet *fds);
 void lsm_bpf_destroy(restrict_fs_bpf *object);
 int lsm_bpf_parse_filesystem(const char *name, Set **filesystems, FilesystemParseFlags flags,
                              const char *unit, const char *filename, unsigned line);

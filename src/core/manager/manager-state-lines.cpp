@@ -11,6 +11,7 @@
 #include "core/bus/bus-connections.h"
 #include "core/bus/manager-signals.h"
 #include "core/bus/varlink-services.h"
+#include "core/control-groups/socket-programs.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
 #include "core/manager/agent-channels.h"
@@ -126,6 +127,7 @@ static int write_channels(const Manager *m, FILE *f, FDSet *fds) {
     }
     if (m->cgroups_agent_fd >= 0)
         TRY(serialize_fd(f, fds, "cgroups-agent-fd", m->cgroups_agent_fd));
+    TRY(lsm_bpf_serialize(m, f, fds));
     if (m->user_lookup_fds[0] >= 0) {
         const int r = serialize_fd_many(f, fds, "user-lookup", m->user_lookup_fds, 2);
         if (r < 0)
@@ -327,6 +329,7 @@ static constexpr struct {
     {"notify-socket", [](const Item &i) { return store(&i.m->notify_socket, i.value); }},
     {"cgroups-agent-fd",
      [](const Item &i) { return read_channel(i, &i.m->cgroups_agent_fd, &i.m->cgroups_agent_event_source); }},
+    {"restrict-fs-rules-fd", [](const Item &i) { return lsm_bpf_deserialize(i.m, i.value, i.fds); }},
     {"user-lookup", read_user_lookup},
     {"dynamic-user",
      [](const Item &i) { return dynamic_user_deserialize_one(i.m, i.value, i.fds, nullptr), 0; }},

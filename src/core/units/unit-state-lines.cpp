@@ -5,11 +5,11 @@
 #include "basic/text/word-split.h"
 #include "basic/users/user-identity.h"
 #include "core/bus/bus-connections.h"
+#include "core/control-groups/bpf-resources.h"
 #include "core/control-groups/cgroup-accounting.h"
 #include "core/control-groups/cgroup-events.h"
 #include "core/control-groups/cgroup-paths.h"
 #include "core/control-groups/cgroup-realization.h"
-#include "core/control-groups/socket-programs.h"
 #include "core/execution/shared-runtime.h"
 #include "core/jobs/job-life.h"
 #include "core/jobs/job-state-lines.h"
@@ -17,8 +17,6 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/config/state-lines.h"
-#include "shared/confinement/bpf-programs.h"
-#include "shared/containers/descriptor-set.h"
 
 #include <initializer_list>
 #include <string.h>
@@ -125,22 +123,6 @@ static constexpr struct {
     {"cgroup-invalidated-mask", &Unit::cgroup_invalidated_mask},
 };
 
-static constexpr struct {
-    const char *key;
-    BPFProgram *Unit::*field;
-} programs[] = {
-    {"ip-bpf-ingress-installed", &Unit::ip_bpf_ingress_installed},
-    {"ip-bpf-egress-installed", &Unit::ip_bpf_egress_installed},
-    {"bpf-device-control-installed", &Unit::bpf_device_control_installed},
-};
-static constexpr struct {
-    const char *key;
-    Set *Unit::*field;
-} program_sets[] = {
-    {"ip-bpf-custom-ingress-installed", &Unit::ip_bpf_custom_ingress_installed},
-    {"ip-bpf-custom-egress-installed", &Unit::ip_bpf_custom_egress_installed},
-};
-
 // ---- Writing. What can't be written is left out: the unit lives on without it. ----
 
 int serialize_cgroup_mask(FILE *f, const char *key, CGroupMask mask) {
@@ -188,12 +170,7 @@ static void write_group(Unit *u, FILE *f, FDSet *fds) {
     for (const auto &mask : masks)
         (void) serialize_cgroup_mask(f, mask.key, u->*mask.field);
 
-    (void) bpf_serialize_socket_bind(u, f, fds);
-    for (const auto &program : programs)
-        (void) bpf_program_serialize_attachment(f, fds, program.key, u->*program.field);
-    for (const auto &set : program_sets)
-        (void) bpf_program_serialize_attachment_set(f, fds, set.key, u->*set.field);
-    (void) serialize_restrict_network_interfaces(u, f, fds);
+    unit_serialize_bpf(u, f, fds);
 }
 
 static void write_markers(const Unit *u, FILE *f) {
@@ -335,29 +312,8 @@ static int read_group(const Item &item) {
     return 0;
 }
 
-static int read_link(const Item &item, int (*keep)(Unit *u, int fd)) {
-    const int fd = deserialize_fd(item.fds, item.value);
-    if (fd >= 0)
-        (void) keep(item.u, fd);
-    return 1;
-}
 static int read_programs(const Item &item) {
-    if (item.is("ipv4-socket-bind-bpf-link-fd") || item.is("ipv6-socket-bind-bpf-link-fd") ||
-        item.is("ipv4-socket-bind-bpf-link") || item.is("ipv6-socket-bind-bpf-link"))
-        return read_link(item, bpf_socket_bind_add_initial_link_fd);
-    if (item.is("restrict-ifaces-bpf-fd"))
-        return read_link(item, restrict_network_interfaces_add_initial_link_fd);
-    for (const auto &program : programs)
-        if (item.is(program.key)) {
-            (void) bpf_program_deserialize_attachment(item.value, item.fds, &(item.u->*program.field));
-            return 1;
-        }
-    for (const auto &set : program_sets)
-        if (item.is(set.key)) {
-            (void) bpf_program_deserialize_attachment_set(item.value, item.fds, &(item.u->*set.field));
-            return 1;
-        }
-    return 0;
+    return unit_deserialize_bpf(item.u, item.key, item.value, item.fds);
 }
 
 static void deserialize_markers(const Item &item) {

@@ -61,9 +61,7 @@ Unit *unit_new(Manager *m, size_t size) {
     unit_reset_io_accounting_last(u);
     u->cgroup_invalidated_mask |= CGROUP_MASK_BPF_FIREWALL;
     u->failure_action_exit_status = u->success_action_exit_status = -1;
-    for (int *fd : {&u->ip_accounting_ingress_map_fd, &u->ip_accounting_egress_map_fd, &u->ipv4_allow_map_fd,
-                    &u->ipv6_allow_map_fd, &u->ipv4_deny_map_fd, &u->ipv6_deny_map_fd})
-        *fd = -EBADF;
+    u->programs = {};
     u->last_section_private = -1;
     u->start_ratelimit = {m->defaults.start_limit_interval_usec, m->defaults.start_limit_burst, 0, 0};
     u->auto_start_stop_ratelimit = {10 * USEC_PER_SEC, 16, 0, 0};

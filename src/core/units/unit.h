@@ -10,6 +10,7 @@
 #include "basic/time/rate-limit.h"
 #include "basic/time/time-values.h"
 #include "basic/units/unit-kinds.h"
+#include "core/control-groups/group-programs.h"
 #include "core/jobs/job-kinds.h"
 #include "core/manager/emergency-actions.h"
 #include "core/units/unit-dependency-atoms.h"
@@ -163,16 +164,7 @@ struct Unit {
     int cgroup_control_inotify_wd, cgroup_memory_inotify_wd;
     bool cpu_period_clamp_warned;
 
-    int ip_accounting_ingress_map_fd, ip_accounting_egress_map_fd;
-    int ipv4_allow_map_fd, ipv6_allow_map_fd, ipv4_deny_map_fd, ipv6_deny_map_fd;
-    struct BPFProgram *ip_bpf_ingress, *ip_bpf_ingress_installed, *ip_bpf_egress, *ip_bpf_egress_installed;
-    Set *ip_bpf_custom_ingress, *ip_bpf_custom_ingress_installed, *ip_bpf_custom_egress,
-        *ip_bpf_custom_egress_installed;
-    Hashmap *bpf_foreign_by_key;
-    struct BPFProgram *bpf_device_control_installed;
-    FDSet *initial_socket_bind_link_fds, *initial_restric_ifaces_link_fds;
-    struct bpf_link *ipv4_socket_bind_link, *ipv6_socket_bind_link;
-    struct bpf_link *restrict_ifaces_ingress_bpf_link, *restrict_ifaces_egress_bpf_link;
+    GroupPrograms programs;
 
     JobMode on_success_job_mode, on_failure_job_mode;
     ActivationDetails *activation_details;

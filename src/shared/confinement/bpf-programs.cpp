@@ -237,6 +237,14 @@ int bpf_map_update_element(int fd, const void *key, void *value) {
 int bpf_map_lookup_element(int fd, const void *key, void *value) {
     return map_element(BPF_MAP_LOOKUP_ELEM, fd, key, value);
 }
+int bpf_map_next_key(int fd, const void *key, void *ret) {
+    return map_element(BPF_MAP_GET_NEXT_KEY, fd, key, ret);
+}
+int bpf_map_open_by_id(uint32_t id) {
+    bpf_attr attributes = {};
+    attributes.map_id = id;
+    return call(BPF_MAP_GET_FD_BY_ID, attributes);
+}
 
 // ---- Handing attachments on: "12 device /sys/fs/cgroup/…" ----
 

@@ -47,6 +47,8 @@ int bpf_map_new(const char *name, bpf_map_type type, size_t key_size, size_t val
                 uint32_t flags);
 int bpf_map_update_element(int fd, const void *key, void *value);
 int bpf_map_lookup_element(int fd, const void *key, void *value);
+int bpf_map_next_key(int fd, const void *key, void *ret); // NULL: the first one; -ENOENT: there is no other
+int bpf_map_open_by_id(uint32_t id);
 
 int bpf_program_serialize_attachment(FILE *f, FDSet *fds, const char *key, BPFProgram *p);
 int bpf_program_serialize_attachment_set(FILE *f, FDSet *fds, const char *key, Set *set);

@@ -52,7 +52,8 @@ TEST(BpfFirewall, DropsWhatIsDeniedAndCountsTheRest) {
         EXPECT_TRUE(may_send("127.0.0.2"));
         EXPECT_TRUE(may_send("127.0.0.2"));
         uint64_t bytes = 0, packets = 0;
-        ASSERT_EQ(bpf_firewall_read_accounting(s.meta.ip_accounting_egress_map_fd, &bytes, &packets), 0);
+        ASSERT_EQ(bpf_firewall_read_accounting(s.meta.programs.ip_accounting_egress_map_fd, &bytes, &packets),
+                  0);
         EXPECT_EQ(packets, 2u);
         EXPECT_EQ(bytes, 2 * (20 + 8 + 100u));
 
@@ -61,16 +62,17 @@ TEST(BpfFirewall, DropsWhatIsDeniedAndCountsTheRest) {
         ASSERT_EQ(bpf_firewall_compile(&s.meta), 0);
         ASSERT_EQ(bpf_firewall_install(&s.meta), 0);
         EXPECT_TRUE(may_send("127.0.0.1"));
-        ASSERT_EQ(bpf_firewall_read_accounting(s.meta.ip_accounting_egress_map_fd, nullptr, &packets), 0);
+        ASSERT_EQ(
+            bpf_firewall_read_accounting(s.meta.programs.ip_accounting_egress_map_fd, nullptr, &packets), 0);
         EXPECT_EQ(packets, 3u);
-        ASSERT_EQ(bpf_firewall_reset_accounting(s.meta.ip_accounting_egress_map_fd), 0);
+        ASSERT_EQ(bpf_firewall_reset_accounting(s.meta.programs.ip_accounting_egress_map_fd), 0);
 
         // Every address denied: no list is needed.
         s.add(&s.cgroup_context.ip_address_deny, "0.0.0.0", 0);
         s.add(&s.cgroup_context.ip_address_deny, "::", 0);
         ASSERT_EQ(bpf_firewall_compile(&s.meta), 0);
         ASSERT_EQ(bpf_firewall_install(&s.meta), 0);
-        EXPECT_LT(s.meta.ipv4_deny_map_fd, 0);
+        EXPECT_LT(s.meta.programs.ipv4_deny_map_fd, 0);
         EXPECT_FALSE(may_send("127.0.0.1"));
         EXPECT_TRUE(may_send("127.0.0.2"));
         std::ofstream("/sys/fs/cgroup/cgroup.procs") << getpid();

@@ -1,11 +1,13 @@
 #include "core/control-groups/device-program.h"
 
+#include "tests/core/control-groups/scope-in-group.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/own-groups.h"
 
 #include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -76,6 +78,23 @@ TEST(DeviceProgram, LetsOpenWhatTheRulesAllow) {
             mkdir("/sys/fs/cgroup/a", 0755);
             expect_access(p);
         });
+}
+
+TEST(DeviceProgram, ProtectsAlsoWhereAHarmlessDeviceIsMissing) {
+    run_in_own_groups([] {
+        if (bpf_devices_supported() <= 0)
+            GTEST_SKIP() << "this kernel runs no programs for devices";
+        ASSERT_EQ(mount("/proc/version", "/dev/full", nullptr, MS_BIND, nullptr), 0) << strerror(errno);
+        ScopeInGroup s;
+        s.cgroup_context.device_policy = CGROUP_DEVICE_POLICY_CLOSED;
+        make_group("/a");
+        EXPECT_EQ(bpf_devices_install(&s.meta), 0);
+        const pid_t child = start_in_group("/a", [] {
+            if (open("/dev/null", O_RDWR) < 0 || open("/dev/kmsg", O_RDONLY) >= 0)
+                abort();
+        });
+        EXPECT_EQ(signal_that_ended(child), 0);
+    });
 }
 
 TEST(BpfProgram, IsLoadedOnceAndAttachedToOneGroup) {

@@ -25,10 +25,6 @@ struct ScopeInGroup : Scope {
         meta.id = const_cast<char *>("a-name-longer-than-maps-take.scope");
         meta.cgroup_path = const_cast<char *>("/a");
         meta.cgroup_realized = true;
-        for (int *fd :
-             {&meta.ip_accounting_ingress_map_fd, &meta.ip_accounting_egress_map_fd, &meta.ipv4_allow_map_fd,
-              &meta.ipv6_allow_map_fd, &meta.ipv4_deny_map_fd, &meta.ipv6_deny_map_fd})
-            *fd = -EBADF;
         cgroup_context_init(&cgroup_context);
     }
     ~ScopeInGroup() {

@@ -253,7 +253,7 @@ TEST(FilesystemRules, AreMagicNumbersAndTheKindOfTheList) {
     groups.value_size = 4;
     groups.max_entries = 2;
     groups.inner_map_fd = static_cast<uint32_t>(form);
-    const int fd = call(BPF_MAP_CREATE, groups);
+    const int first = call(BPF_MAP_CREATE, groups), fd = call(BPF_MAP_CREATE, groups);
     if (fd < 0)
         GTEST_SKIP() << "no maps of maps here: " << strerror(errno);
 
@@ -263,10 +263,11 @@ TEST(FilesystemRules, AreMagicNumbersAndTheKindOfTheList) {
     ASSERT_GE(set_put_strdup(&names, "no-such-fs"), 0);
     const uint64_t group = 7;
     for (const bool allow_list : {true, false}) {
-        ASSERT_EQ(lsm_bpf_restrict_filesystems(names, group, fd, allow_list), 0);
-        bpf_attr found = {};
-        ASSERT_EQ(bpf_map_lookup_element(fd, &group, &found.map_id), 0);
-        const int rules = call(BPF_MAP_GET_FD_BY_ID, found);
+        ASSERT_EQ(lsm_bpf_restrict_filesystems(names, group, first, allow_list), 0);
+        ASSERT_EQ(lsm_bpf_copy_rules(first, fd), 0); // as the next manager program does
+        uint32_t id;
+        ASSERT_EQ(bpf_map_lookup_element(fd, &group, &id), 0);
+        const int rules = bpf_map_open_by_id(id);
         ASSERT_GE(rules, 0);
         const auto value = [&](uint32_t key) {
             uint32_t result;
@@ -279,8 +280,8 @@ TEST(FilesystemRules, AreMagicNumbersAndTheKindOfTheList) {
         close(rules);
     }
     set_free(names);
-    close(fd);
-    close(form);
+    for (const int map : {first, fd, form})
+        close(map);
 }
 
 TEST(FilesystemNames, JoinAndLeaveTheList) {
