@@ -17,8 +17,6 @@
 #include <span>
 #include <string.h>
 
-constexpr size_t ROOT_HASH_MIN = 16;
-
 // ---- Devices of an image ----
 
 DecryptedImage *decrypted_image_ref(DecryptedImage *d) {
@@ -137,7 +135,7 @@ static int decrypt_partition(DissectedPartition *p, const char *passphrase, Diss
 int dissected_image_decrypt(DissectedImage *m, const char *passphrase, const VeritySettings *verity,
                             DissectImageFlags flags) {
     check(m);
-    if (verity && verity->root_hash && verity->root_hash_size < ROOT_HASH_MIN)
+    if (verity && verity->root_hash && verity->root_hash_size < VERITY_ROOT_HASH_MIN)
         return -EINVAL;
     if (!m->encrypted && !m->verity_ready)
         return 0;

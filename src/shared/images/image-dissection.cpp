@@ -19,7 +19,6 @@
 constexpr cv_id128_t LINUX_GENERIC = CV_ID128("0fc63daf848347728e793d69d8477de4"),
                      VAR = CV_ID128("4d21b016b53445c2a9fb5c16e091fd2d");
 constexpr uint64_t SECTOR = 512; // what the prober counts in
-constexpr size_t ROOT_HASH_MIN = 16;
 
 namespace {
 
@@ -94,7 +93,7 @@ int Dissection::expect_hashed_partitions() {
     if (!verity_ || !verity_->root_hash)
         return 0;
     const size_t size = verity_->root_hash_size;
-    if (size < ROOT_HASH_MIN)
+    if (size < VERITY_ROOT_HASH_MIN)
         return -EINVAL;
     cv_id128_t data, tree;
     memcpy(&data, verity_->root_hash, sizeof data);
@@ -178,7 +177,7 @@ int Dissection::record(PartitionDesignator d, int nr, const char *fstype, const 
     DissectedPartition &p = partition(d);
     dissected_partition_done(&p);
     p = facts;
-    if (partition_verity_of(d) >= 0 && !(allowed & PARTITION_POLICY_UNPROTECTED))
+    if (!(allowed & PARTITION_POLICY_UNPROTECTED))
         p.demanded = static_cast<PartitionPolicyFlags>(allowed & _PARTITION_POLICY_PROTECTED_MASK);
     p.found = true;
     p.partno = nr;

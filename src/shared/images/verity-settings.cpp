@@ -20,7 +20,6 @@
 #include <string.h>
 #include <unistd.h>
 
-constexpr size_t ROOT_HASH_MIN = 16;
 constexpr uint64_t SIGNATURE_PARTITION_MAX = uint64_t{4} << 20;
 
 namespace {
@@ -93,7 +92,7 @@ static int find_hash(const char *image, const char *given_path, PartitionDesigna
     if (!text)
         return 0;
     TRY(unhexmem(text.get(), Out(ret->data), &ret->size));
-    return ret->size < ROOT_HASH_MIN ? -EINVAL : 0;
+    return ret->size < VERITY_ROOT_HASH_MIN ? -EINVAL : 0;
 }
 
 static int find_signature(const char *image, const char *given_path, PartitionDesignator *designator,
@@ -212,7 +211,7 @@ int dissected_image_load_verity_sig_partition(DissectedImage *m, int fd, VerityS
     Bytes hash, signature;
     TRY(read_signature_partition(m->partitions[d], fd, object));
     TRY(decode_field(object.get(), "rootHash", "root hash", unhexmem, &hash));
-    if (hash.size < ROOT_HASH_MIN)
+    if (hash.size < VERITY_ROOT_HASH_MIN)
         return log_debug_errno(synthetic_errno(EINVAL), "Root hash in signature JSON data is too short.");
     if (verity->root_hash &&
         (hash.size != verity->root_hash_size || memcmp(hash.data.get(), verity->root_hash, hash.size) != 0)) {

@@ -20,6 +20,8 @@ struct VeritySettings {
 
 struct DissectedImage;
 
+constexpr size_t VERITY_ROOT_HASH_MIN = 16;
+
 CV_API_BEGIN
 // From the files and attributes next to an image, or the given files; what is set already stays. 0: nobody
 // looked.
