@@ -8,8 +8,10 @@
 #include "core/execution/sandbox-lines.h"
 #include "core/execution/stream-lines.h"
 #include "core/execution/unit-credentials.h"
+#include "fundamental/owned-bytes.h"
 #include "shared/images/image-policy.h"
 
+#include <algorithm>
 #include <limits.h>
 
 namespace {
@@ -136,8 +138,23 @@ int read_directories(ExecContext &c, const char *value) {
 
 // ---- Standard streams ----
 
+// A line holds only so much: what is left goes into further ones.
+constexpr size_t BYTES_IN_LINE = 3 * LONG_LINE_MAX / 8;
+
+int write_stdin_data(const ExecContext &c, const char *key, const char *more_key, FILE *f) {
+    const auto *const data = static_cast<const char *>(c.stdin_data);
+    for (size_t done = 0; done < c.stdin_data_size; done += BYTES_IN_LINE)
+        TRY(serialize_item_base64mem(f, done == 0 ? key : more_key, data + done,
+                                     std::min(c.stdin_data_size - done, BYTES_IN_LINE)));
+    return 0;
+}
 int read_stdin_data(ExecContext &c, const char *value) {
     return c.stdin_data ? -EINVAL : unbase64mem(value, &c.stdin_data, &c.stdin_data_size);
+}
+int append_base64(const char *value, void **data, size_t *size) {
+    SecretBytes more;
+    TRY(unbase64mem_full(value, SIZE_MAX, true, Out(more.data), &more.size));
+    return greedy_realloc_append(data, size, more.data.get(), more.size, 1) ? 0 : -ENOMEM;
 }
 
 #define STREAM_TEXT(key_end, kind, wanted, field)                                                            \
@@ -153,7 +170,10 @@ int read_stdin_data(ExecContext &c, const char *value) {
 int write_extra_fields(const ExecContext &c, const char *key, FILE *f) {
     for (const iovec &field : std::span(c.log_extra_fields, c.n_log_extra_fields)) {
         const OwnedString text(TRY_NEW(strndup(static_cast<const char *>(field.iov_base), field.iov_len)));
-        TRY(serialize_item(f, key, text.get()));
+        if (strpbrk(text.get(), NEWLINE)) // what is sent is a line
+            log_warning("Leaving a field with a line break out of the messages about the command's start.");
+        else
+            TRY(serialize_item(f, key, text.get()));
     }
     return 0;
 }
@@ -166,16 +186,26 @@ int read_extra_field(ExecContext &c, const char *value) {
 
 // ---- Credentials: NAME ENCRYPTED DATA-OR-PATH ----
 
-int write_set_credentials(const ExecContext &c, const char *key, FILE *f) {
-    for (const ExecSetCredential *credential : values<ExecSetCredential>(c.set_credentials)) {
-        OwnedSecret data;
-        if (base64mem(credential->data, credential->size, Out(data)) < 0)
+int write_set_credential(const ExecSetCredential &credential, const char *key, const char *more_key,
+                         FILE *f) {
+    const auto *const data = static_cast<const char *>(credential.data);
+    size_t done = 0;
+    do {
+        const size_t size = std::min(credential.size - done, BYTES_IN_LINE);
+        OwnedSecret text;
+        if (base64mem(data + done, size, Out(text)) < 0)
             return -ENOMEM;
         const OwnedSecret line(
-            TRY_NEW(strjoin(credential->id, " ", yes_no(credential->encrypted), " ", or_empty(data.get())))
+            TRY_NEW(strjoin(credential.id, " ", yes_no(credential.encrypted), " ", or_empty(text.get())))
                 .release());
-        TRY(serialize_item(f, key, line.get()));
-    }
+        TRY(serialize_item(f, done == 0 ? key : more_key, line.get()));
+        done += size;
+    } while (done < credential.size);
+    return 0;
+}
+int write_set_credentials(const ExecContext &c, const char *key, const char *more_key, FILE *f) {
+    for (const ExecSetCredential *credential : values<ExecSetCredential>(c.set_credentials))
+        TRY(write_set_credential(*credential, key, more_key, f));
     return 0;
 }
 
@@ -199,6 +229,15 @@ int read_set_credential(ExecContext &c, const char *value) {
                            credential.get()));
     (void) credential.release();
     return 0;
+}
+
+int append_to_credential(ExecContext &c, const char *value) {
+    OwnedString id;
+    OwnedSecret data;
+    bool encrypted;
+    TRY(read_credential_words(value, 3, Out(id), &encrypted, Out(data)));
+    auto *const credential = static_cast<ExecSetCredential *>(hashmap_get(c.set_credentials, id.get()));
+    return credential ? append_base64(data.get(), &credential->data, &credential->size) : -EINVAL;
 }
 
 int write_load_credentials(const ExecContext &c, const char *key, FILE *f) {
@@ -342,8 +381,8 @@ constexpr StreamLine<ExecContext> lines[] = {
     STREAM_TEXT("std-input-file", std_input, EXEC_INPUT_FILE, stdio_file[0]),
     OUTPUT_TEXTS("std-output", std_output, 1),
     OUTPUT_TEXTS("std-error", std_error, 2),
-    LINE("stdin-data", serialize_item_base64mem(f, key, r.stdin_data, r.stdin_data_size),
-         read_stdin_data(r, value)),
+    LINE("stdin-data", write_stdin_data(r, key, KEY "stdin-data-more", f), read_stdin_data(r, value)),
+    LINE("stdin-data-more", 0, append_base64(value, &r.stdin_data, &r.stdin_data_size)),
     TEXT("tty-path", tty_path),
     FLAG("tty-reset", tty_reset),
     FLAG("tty-vhangup", tty_vhangup),
@@ -378,8 +417,9 @@ constexpr StreamLine<ExecContext> lines[] = {
     TEXTS("no-exec-paths", no_exec_paths),
     TEXTS("exec-search-path", exec_search_path),
     NUMBER("mount-propagation-flag", mount_propagation_flag),
-    LINE("bind-path", write_bind_mounts(r, key, f, false), read_bind_mount(r, value, false)),
-    LINE("bind-read-only-path", write_bind_mounts(r, key, f, true), read_bind_mount(r, value, true)),
+    LINE("bind-path", write_bind_mounts(r, key, KEY "bind-read-only-path", f),
+         read_bind_mount(r, value, false)),
+    LINE("bind-read-only-path", 0, read_bind_mount(r, value, true)),
     LINE("temporary-filesystems", write_temporary_filesystems(r, key, f),
          read_temporary_filesystem(r, value)),
     TEXT("utmp-id", utmp_id),
@@ -414,7 +454,9 @@ constexpr StreamLine<ExecContext> lines[] = {
     LINE("extension-image", write_images(r.extension_images, r.n_extension_images, key, f),
          read_image(r, value, MOUNT_IMAGE_EXTENSION)),
     TEXTS("extension-directories", extension_directories),
-    LINE("set-credentials", write_set_credentials(r, key, f), read_set_credential(r, value)),
+    LINE("set-credentials", write_set_credentials(r, key, KEY "set-credentials-more", f),
+         read_set_credential(r, value)),
+    LINE("set-credentials-more", 0, append_to_credential(r, value)),
     LINE("load-credentials", write_load_credentials(r, key, f), read_load_credential(r, value)),
     TEXT_SET("import-credentials", import_credentials),
     IMAGE_POLICY("root-image-policy", root_image_policy),

@@ -57,14 +57,14 @@ int read_image_options(ExecContext &c, const char *value) {
 
 // ---- Mounts ----
 
-int write_bind_mounts(const ExecContext &c, const char *key, FILE *f, bool read_only) {
+// In the order of the list: of two at one place the first counts.
+int write_bind_mounts(const ExecContext &c, const char *key, const char *read_only_key, FILE *f) {
     for (const BindMount &mount : std::span(c.bind_mounts, c.n_bind_mounts)) {
-        if (mount.read_only != read_only)
-            continue;
         const OwnedString source = TRY_NEW(escape_piece(mount.source, ":"));
         const OwnedString destination = TRY_NEW(escape_piece(mount.destination, ":"));
-        TRY(serialize_item_format(f, key, "%s%s:%s:%s", mount.ignore_enoent ? "-" : "", source.get(),
-                                  destination.get(), mount.recursive ? "rbind" : "norbind"));
+        TRY(serialize_item_format(f, mount.read_only ? read_only_key : key, "%s%s:%s:%s",
+                                  mount.ignore_enoent ? "-" : "", source.get(), destination.get(),
+                                  mount.recursive ? "rbind" : "norbind"));
     }
     return 0;
 }

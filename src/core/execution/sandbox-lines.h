@@ -7,7 +7,7 @@
 int write_image_options(const ExecContext &c, const char *key, FILE *f);
 int read_image_options(ExecContext &c, const char *value);
 
-int write_bind_mounts(const ExecContext &c, const char *key, FILE *f, bool read_only);
+int write_bind_mounts(const ExecContext &c, const char *key, const char *read_only_key, FILE *f);
 int read_bind_mount(ExecContext &c, const char *value, bool read_only);
 int write_temporary_filesystems(const ExecContext &c, const char *key, FILE *f);
 int read_temporary_filesystem(ExecContext &c, const char *value);

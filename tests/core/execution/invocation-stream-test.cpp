@@ -244,6 +244,31 @@ TEST(InvocationStream, PassesCredentials) {
               -EEXIST);
 }
 
+// A line holds 1 MiB at most, and its line break ends it.
+TEST(InvocationStream, CarriesWhatIsLongerThanALine) {
+    const std::string input(3'000'001, 'i'), secret(1'000'000, 's');
+    Invocation sender, receiver;
+    sender.context.stdin_data = memdup(input.data(), input.size());
+    sender.context.stdin_data_size = input.size();
+    auto *credential = static_cast<ExecSetCredential *>(calloc(1, sizeof(ExecSetCredential)));
+    *credential = {strdup("word"), true, memdup(secret.data(), secret.size()), secret.size()};
+    ASSERT_GT(hashmap_ensure_put(&sender.context.set_credentials, &exec_set_credential_hash_ops,
+                                 credential->id, credential),
+              0);
+    for (const char *field : {"A=1\n2", "B=3"})
+        ASSERT_TRUE(greedy_append(sender.context.log_extra_fields, sender.context.n_log_extra_fields,
+                                  iovec{strdup(field), strlen(field)}));
+
+    ASSERT_EQ(receiver.read(sender.write()), 0);
+    const ExecContext &got = receiver.context;
+    EXPECT_TRUE(std::string(static_cast<char *>(got.stdin_data), got.stdin_data_size) == input);
+    const auto *read = static_cast<ExecSetCredential *>(hashmap_get(got.set_credentials, "word"));
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(std::string(static_cast<char *>(read->data), read->size) == secret);
+    ASSERT_EQ(got.n_log_extra_fields, 1u);
+    EXPECT_STREQ(static_cast<char *>(got.log_extra_fields[0].iov_base), "B=3");
+}
+
 TEST(InvocationStream, RefusesWhatNoWriterWrites) {
     for (const std::string &text : {
              context_of({"private-tmp=maybe"}),
