@@ -8,11 +8,14 @@
 #include "basic/io/descriptor.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "core/execution/short-names.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/labels/labelled-files.h"
 
+#include <limits.h>
+#include <string.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -62,8 +65,10 @@ int setup_one_tmp_dir(const char *id, const char *prefix, char **path, char **tm
     check(id && prefix && path);
     cv_id128_t boot;
     TRY(cv_id128_get_boot(&boot));
+    constexpr size_t longest = NAME_MAX - strlen("corvane-private-") - 32 - strlen("--XXXXXX");
+    const OwnedString name = TRY_NEW(shorten_name(id, longest));
     const OwnedString pattern =
-        TRY_NEW(strjoin(prefix, "/corvane-private-", id128_text(boot).text, "-", id, "-XXXXXX"));
+        TRY_NEW(strjoin(prefix, "/corvane-private-", id128_text(boot).text, "-", name.get(), "-XXXXXX"));
     TRY(make_prefix(prefix));
 
     OwnedString folder, inner;

@@ -17,6 +17,7 @@
 #include "basic/time/time-values.h"
 #include "basic/units/unit-names.h"
 #include "basic/users/user-identity.h"
+#include "core/execution/short-names.h"
 #include "core/manager/manager.h"
 #include "core/unit-types/mount.h"
 #include "core/units/unit-dependencies.h"
@@ -34,7 +35,9 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <stdlib.h>
+#include <string.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 static constexpr size_t DIRECTORY_SIZE_MAX = 1024 * 1024, PLAIN_SIZE_MAX = 1024 * 1024,
@@ -45,7 +48,7 @@ static constexpr size_t DIRECTORY_SIZE_MAX = 1024 * 1024, PLAIN_SIZE_MAX = 1024 
 ExecSetCredential *exec_set_credential_free(ExecSetCredential *credential) {
     if (credential) {
         free(credential->id);
-        free(credential->data);
+        erase_and_free(credential->data);
         free(credential);
     }
     return nullptr;
@@ -126,13 +129,14 @@ int exec_context_destroy_credentials(Unit *u) {
         return 0;
     if (umount_verbose(LOG_DEBUG, directory.get(), MNT_DETACH | UMOUNT_NOFOLLOW) >= 0)
         (void) mount_invalidate_state_by_path(u->manager, directory.get());
-    (void) rm_rf_at(AT_FDCWD, directory.get(), REMOVE_TOP | REMOVE_FIX_MODE);
+    // Where nothing could be mounted the secrets may lie on a disk.
+    (void) rm_rf_at(AT_FDCWD, directory.get(), REMOVE_TOP | REMOVE_FIX_MODE | REMOVE_ON_DISK);
     return 0;
 }
 
 // ---- Where credentials come from ----
 
-enum class Stores { Trusted, Encrypted, All };
+enum class Stores { Trusted, Encrypted };
 
 static OwnedStrings credential_search_path(const ExecParameters *p, Stores stores) {
     const char *encrypted[] = {"/etc/credstore.encrypted", "/run/credstore.encrypted",
@@ -145,8 +149,8 @@ static OwnedStrings credential_search_path(const ExecParameters *p, Stores store
         return strv_extend_strv(InOut(all), first, true) >= 0 &&
                strv_extend_strv(InOut(all), more, true) >= 0;
     };
-    if (!all || (stores != Stores::Trusted && !add(p->received_encrypted_credentials_directory, encrypted)) ||
-        (stores != Stores::Encrypted && !add(p->received_credentials_directory, trusted)))
+    if (!all || !(stores == Stores::Encrypted ? add(p->received_encrypted_credentials_directory, encrypted)
+                                              : add(p->received_credentials_directory, trusted)))
         return nullptr;
     if (log_max_level >= LOG_DEBUG) {
         const OwnedString text = strv_join(all.get(), ":");
@@ -252,8 +256,17 @@ int CredentialWriter::exists(const char *id) const {
 }
 
 // A server behind a socket learns from the name of our end which credential is wanted.
+static OwnedString name_of_client(const char *unit, const char *id) {
+    constexpr size_t room = sizeof sockaddr_un::sun_path - strlen("@0123456789abcdef/unit//") - 1, hash = 16;
+    const OwnedString short_id = shorten_name(id, room - hash);
+    const OwnedString short_unit =
+        short_id ? shorten_name(unit, room - strlen(short_id.get())) : OwnedString();
+    return short_unit ? format_text("@%lx/unit/%s/%s", random_u64(), short_unit.get(), short_id.get())
+                      : OwnedString();
+}
+
 int CredentialWriter::read(int dir_fd, const char *path, const char *id, bool encrypted, Secret *ret) const {
-    const OwnedString client = id ? format_text("@%lx/unit/%s/%s", random_u64(), unit, id) : OwnedString();
+    const OwnedString client = id ? name_of_client(unit, id) : OwnedString();
     if (id && !client)
         return -ENOMEM;
     char *data;
@@ -266,13 +279,17 @@ int CredentialWriter::read(int dir_fd, const char *path, const char *id, bool en
     return 0;
 }
 
+// First where the wanted kind is kept: nobody can use the cipher text of a credential.
 int CredentialWriter::read_from_stores(const char *name, bool encrypted, Secret *ret) const {
-    const OwnedStrings directories = TRY_NEW(credential_search_path(&params, Stores::All));
-    for (char **directory = directories.get(); *directory; directory++) {
-        const OwnedString path = TRY_NEW(path_join(*directory, name));
-        const int r = read(AT_FDCWD, path.get(), nullptr, encrypted, ret);
-        if (r != -ENOENT)
-            return r;
+    for (const bool sealed : {encrypted, !encrypted}) {
+        const OwnedStrings directories =
+            TRY_NEW(credential_search_path(&params, sealed ? Stores::Encrypted : Stores::Trusted));
+        for (const char *directory : each_string(directories)) {
+            const OwnedString path = TRY_NEW(path_join(directory, name));
+            const int r = read(AT_FDCWD, path.get(), nullptr, encrypted, ret);
+            if (r != -ENOENT)
+                return r;
+        }
     }
     return -ENOENT;
 }

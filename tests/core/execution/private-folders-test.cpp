@@ -32,6 +32,12 @@ TEST(PrivateFolders, AreForOneUnitAndGoTogether) {
         }
         EXPECT_EQ(umask(022), 022u);
 
+        // A name that leaves no room for the rest.
+        OwnedString long_tmp, long_inner;
+        ASSERT_EQ(setup_one_tmp_dir(std::string(255, 'a').c_str(), "/tmp", Out(long_tmp), Out(long_inner)),
+                  0);
+        ASSERT_EQ(rmdir(long_inner.get()) + rmdir(long_tmp.get()), 0);
+
         // Nothing is left when the second one fails.
         ASSERT_EQ(rmdir((std::string(tmp.get()) + "/tmp").c_str()) + rmdir(tmp.get()), 0);
         ASSERT_EQ(mount("tmpfs", "/var", "tmpfs", 0, nullptr), 0);

@@ -100,20 +100,26 @@ TEST(UnitCredentials, ComeFromAllSourcesAndCanBeRenewed) {
         write_text("/run/file", "first");
         write_text("/run/credstore/named", "of this boot");
         write_text("/usr/lib/credstore/named", "of the vendor");
+        write_text("/etc/credstore.encrypted/named", "cipher text");
         write_text("/etc/credstore/db.key", "of the host");
         write_text("/usr/lib/credstore/db.key", "of the vendor");
         const int server = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
         sockaddr_un address = {AF_UNIX, "/run/tree/socket"};
         ASSERT_EQ(bind(server, reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
         ASSERT_EQ(listen(server, 5), 0);
-        std::string client;
+        const std::string long_name(90, 'x');
+        std::filesystem::create_hard_link("/run/tree/socket", "/run/tree/" + long_name);
+        std::string clients;
         std::thread serving([&] {
-            sockaddr_un peer = {};
-            socklen_t length = sizeof peer;
-            const int link = accept(server, reinterpret_cast<sockaddr *>(&peer), &length);
-            client.assign(peer.sun_path + 1, length - offsetof(sockaddr_un, sun_path) - 1);
-            (void) !write(link, "served", 6);
-            close(link);
+            for (int i = 0; i < 2; i++) {
+                sockaddr_un peer = {};
+                socklen_t length = sizeof peer;
+                const int link = accept(server, reinterpret_cast<sockaddr *>(&peer), &length);
+                clients +=
+                    std::string(peer.sun_path + 1, length - offsetof(sockaddr_un, sun_path) - 1) + "\n";
+                (void) !write(link, "served", 6);
+                close(link);
+            }
         });
 
         u.load("tree", "/run/tree");
@@ -124,19 +130,16 @@ TEST(UnitCredentials, ComeFromAllSourcesAndCanBeRenewed) {
         u.import("db.*");
         u.set("absent", std::string("a\0b", 3));
         u.set("file", "not needed");
-        Files expected = {{"tree_a", "in a"},
-                          {"tree_sub_b", "in b"},
-                          {"tree_socket", "served"},
-                          {"file", "first"},
-                          {"named", "of this boot"},
-                          {"db.key", "of the vendor"},
-                          {"absent", std::string("a\0b", 3)}};
+        Files expected = {{"tree_a", "in a"},          {"tree_sub_b", "in b"},
+                          {"tree_socket", "served"},   {"tree_" + long_name, "served"},
+                          {"file", "first"},           {"named", "of this boot"},
+                          {"db.key", "of the vendor"}, {"absent", std::string("a\0b", 3)}};
         EXPECT_EQ(u.set_up(), 0);
         shutdown(server, SHUT_RDWR);
         serving.join();
         close(server);
         EXPECT_EQ(u.files(), expected);
-        EXPECT_TRUE(client.ends_with("/unit/a.service/tree_socket")) << client;
+        EXPECT_NE(clients.find("/unit/a.service/tree_socket\n"), std::string::npos) << clients;
         EXPECT_EQ(path_is_mount_point(u.directory().c_str(), nullptr, 0), 1);
         EXPECT_FALSE(std::ofstream(u.directory() + "/new").is_open()); // for root, too
 
