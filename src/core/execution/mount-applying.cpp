@@ -3,7 +3,9 @@
 #include "basic/files/directory-making.h"
 #include "basic/files/making-and-removing.h"
 #include "basic/files/mount-ids.h"
+#include "basic/files/proc-descriptor.h"
 #include "basic/files/safe-lookup.h"
+#include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
@@ -220,20 +222,25 @@ int make_nosuid(const MountEntry *m, FILE *proc_self_mountinfo) {
 
 // ---- All of it ----
 
+// The host's files are still in sight, and links of the new root on the way must not lead to them.
+static int make_link_below(const char *root, const char *target, const char *link) {
+    constexpr ChaseFlags flags = CHASE_PREFIX_ROOT | CHASE_PARENT | CHASE_MKDIR_0755 | CHASE_NOFOLLOW_FINAL;
+    OwnedString found, name, text;
+    OwnedFd parent;
+    int r = chase(link, root, flags, Out(found), Out(parent));
+    if (r < 0)
+        return log_debug_errno(r, "Failed to create parent directory for symlink '%s': %m", link);
+    TRY(path_extract_filename(found.get(), Out(name)));
+    const OwnedString target_path = TRY_NEW(path_join(root, target)),
+                      place = TRY_NEW(path_join(ProcFdPath(parent.get()), name.get()));
+    TRY(path_make_relative_parent(found.get(), target_path.get(), Out(text)));
+    r = symlink_idempotent(text.get(), place.get(), false);
+    return r < 0 ? log_debug_errno(r, "Failed to create symlink from '%s' to '%s': %m", target, link) : 0;
+}
+
 int create_symlinks_from_tuples(const char *root, char **pairs) {
-    for (const auto &[target, link] : each_pair(pairs)) {
-        const OwnedString target_path = path_join(root, target), link_path = path_join(root, link);
-        if (!target_path || !link_path)
-            return log_oom_debug();
-        int r = mkdirat_parents_label(AT_FDCWD, link_path.get(), 0755);
-        if (r < 0)
-            return log_debug_errno(r, "Failed to create parent directory for symlink '%s': %m",
-                                   link_path.get());
-        r = symlink_idempotent(target_path.get(), link_path.get(), true);
-        if (r < 0)
-            return log_debug_errno(r, "Failed to create symlink from '%s' to '%s': %m", target_path.get(),
-                                   link_path.get());
-    }
+    for (const auto &[target, link] : each_pair(pairs))
+        TRY(make_link_below(root, target, link));
     return 0;
 }
 
@@ -272,10 +279,12 @@ template <typename Step> int Application::for_all(Step step) {
 }
 
 // These leave alone what is mounted in their place. The flags that another setting wants there still count.
+static bool keeps_existing_mount(const MountEntry *m) {
+    return m->mode == MOUNT_BIND_DEV || m->mode == MOUNT_BIND_SYSFS || m->mode == MOUNT_PROCFS ||
+           m->mode == MOUNT_RUN;
+}
 static bool has_flags_for_existing_mount(const MountEntry *m) {
-    const bool keeps_existing = m->mode == MOUNT_BIND_DEV || m->mode == MOUNT_BIND_SYSFS ||
-                                m->mode == MOUNT_PROCFS || m->mode == MOUNT_RUN;
-    return keeps_existing && (m->read_only || m->noexec || m->exec);
+    return keeps_existing_mount(m) && (m->read_only || m->noexec || m->exec);
 }
 
 // Only after a link can something be mounted over places that had their turn before.
@@ -312,8 +321,11 @@ int Application::mount_all() {
 
 int Application::set_flags(FILE *mountinfo) {
     const OwnedBlock<const char *> paths(TRY_NEW(allocate_zeroed<const char *>(ml_->n_mounts + 1)));
-    for (size_t i = 0; i < ml_->n_mounts; i++)
-        paths[i] = mount_entry_path(&ml_->mounts[i]);
+    // Where an entry mounted nothing, the flags of what lies around it hold.
+    size_t n = 0;
+    for (const MountEntry &m : *ml_)
+        if (m.state == MOUNT_APPLIED || keeps_existing_mount(&m))
+            paths[n++] = mount_entry_path(&m);
     char **deny_list = const_cast<char **>(paths.get());
     TRY(for_all([&](MountEntry *m) { return make_read_only(m, deny_list, mountinfo); }));
     TRY(for_all([&](MountEntry *m) { return make_noexec(m, deny_list, mountinfo); }));

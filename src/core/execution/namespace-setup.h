@@ -52,7 +52,7 @@ struct NamespaceParameters {
     const char *incoming_dir;
     const char *extension_dir; // where extensions are mounted before they are laid over the system
     const char *notify_socket;
-    const char *host_os_release_stage;
+    const char *host_os_release_stage; // the executor has none
 
     bool ignore_protect_paths;
     bool protect_control_groups;
@@ -64,7 +64,7 @@ struct NamespaceParameters {
     bool private_network;
     bool private_ipc;
     bool mount_apivfs;
-    bool mount_nosuid;
+    bool mount_nosuid; // unset by the executor: a process without new privileges gains none by them anyway
 
     ProtectHome protect_home;
     ProtectSystem protect_system;

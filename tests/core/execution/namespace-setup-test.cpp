@@ -235,6 +235,16 @@ TEST(NamespaceSetup, LayersLieOverAFolder) {
     });
 }
 
+TEST(NamespaceSetup, LinksStayInTheNewRoot) {
+    const ScratchFolder root, host;
+    std::filesystem::create_symlink(host.path(), root.path("var"));
+    Paths links{"/var/lib/one", "/var/lib/two"};
+    for (int again = 0; again < 2; again++)
+        ASSERT_EQ(create_symlinks_from_tuples(root.path().c_str(), links), 0);
+    EXPECT_TRUE(std::filesystem::is_empty(host.path()));
+    EXPECT_TRUE(std::filesystem::is_symlink(root.path() + host.path() + "/lib/two"));
+}
+
 TEST(NamespaceSetup, ARootDirectoryBecomesTheRoot) {
     in_a_small_system([] {
         for (const char *folder : {"/run/root/etc", "/run/root/usr/bin", "/run/propagate"})
