@@ -113,14 +113,26 @@ static int pass_on(const StartedCommand &c, strv *variables) {
     return 0;
 }
 
+// The unit's own word is the last.
+static void set_environment(StartedCommand &c, strv_view all) {
+    OwnedStrings merged = NEED_MEMORY(strv_env_merge(all, c.context.environment, c.params.files_env));
+    for (const char *pattern : each_string(c.context.unset_environment))
+        (void) strv_env_unset(merged.get(), pattern);
+    strv_free(c.environment);
+    c.environment = strv_env_clean(merged.release());
+}
+
 void build_environment(StartedCommand &c) {
     OwnedStrings start, passed;
     NEED("MEMORY", describe_start(c, InOut(start)), "Failed to put the environment together: %m");
     NEED("MEMORY", pass_on(c, InOut(passed)), "Failed to put the environment together: %m");
     const OwnedStrings directories = directory_variables(c);
-    OwnedStrings all = NEED_MEMORY(strv_env_merge(c.params.environment, start.get(), directories.get(),
-                                                  passed.get(), c.context.environment, c.params.files_env));
-    for (const char *pattern : each_string(c.context.unset_environment))
-        (void) strv_env_unset(all.get(), pattern);
-    c.environment = strv_env_clean(all.release());
+    const OwnedStrings all =
+        NEED_MEMORY(strv_env_merge(c.params.environment, start.get(), directories.get(), passed.get()));
+    set_environment(c, all.get());
+}
+
+void add_login_variables(StartedCommand &c, strv_view variables) {
+    const OwnedStrings all = NEED_MEMORY(strv_env_merge(c.environment, variables));
+    set_environment(c, all.get());
 }

@@ -4,3 +4,4 @@
 #include "platform/service-manager/started-command.h"
 
 void build_environment(StartedCommand &c);
+void add_login_variables(StartedCommand &c, strv_view variables);

@@ -1,8 +1,8 @@
 #include "platform/service-manager/command-identity.h"
 
 #include "basic/log/log.h"
-#include "basic/text/paths.h"
-#include "core/execution/execution-queries.h"
+#include "basic/text/text-edit.h"
+#include "platform/service-manager/unit-directories.h"
 
 #include <grp.h>
 #include <string.h>
@@ -20,14 +20,10 @@ static OwnedStrings owned_directories(const StartedCommand &c) {
         const ExecDirectory &directory = c.context.directories[type];
         if (type == EXEC_DIRECTORY_CONFIGURATION || !c.params.prefix || !c.params.prefix[type])
             continue;
-        for (size_t i = 0; i < directory.n_items; i++) {
-            const char *const between =
-                exec_directory_is_private(&c.context, static_cast<ExecDirectoryType>(type)) ? "private"
-                                                                                            : nullptr;
-            OwnedString path =
-                NEED_MEMORY(path_join(c.params.prefix[type], between, directory.items[i].path));
-            NEED("MEMORY", strv_consume(InOut(paths), path.release()), "Out of memory.");
-        }
+        for (size_t i = 0; i < directory.n_items; i++)
+            NEED("MEMORY",
+                 strv_consume(InOut(paths), directory_on_host(c, type, directory.items[i].path).release()),
+                 "Out of memory.");
     }
     return paths;
 }
@@ -42,14 +38,23 @@ static void find_dynamic_user(StartedCommand &c) {
     c.home = copy_or_null("/");
 }
 
+// Of the manager's own user only the texts are of interest, and seldom.
 static void find_static_user(StartedCommand &c) {
-    if (const char *name = c.context.user) {
-        const char *home, *shell;
-        NEED("USER", get_user_creds(&name, &c.uid, &c.gid, &home, &shell, USER_CREDS_CLEAN),
-             "Failed to determine credentials of user %s: %m", c.context.user);
+    const ExecContext &x = c.context;
+    if (x.user || x.working_directory_home || x.set_login_environment > 0 || x.pam_name) {
+        const OwnedString own = NEED_MEMORY(format_text("%u", getuid()));
+        const char *name = x.user ?: own.get(), *home, *shell;
+        uid_t uid;
+        gid_t gid;
+        NEED("USER", get_user_creds(&name, &uid, &gid, &home, &shell, USER_CREDS_CLEAN),
+             "Failed to determine credentials of user %s: %m", x.user ?: own.get());
         c.user_name = copy_or_null(name);
         c.home = copy_or_null(home);
         c.shell = copy_or_null(shell);
+        if (x.user) {
+            c.uid = uid;
+            c.gid = gid;
+        }
     }
     if (const char *name = c.context.group)
         NEED("GROUP", get_group_creds(&name, &c.gid, {}), "Failed to determine credentials of group %s: %m",

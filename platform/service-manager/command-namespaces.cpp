@@ -43,12 +43,21 @@ static int enter_as_user(const char *uid_map, const char *gid_map) {
     return write_string_file("/proc/self/gid_map", gid_map, WRITE_STRING_FILE_UNBUFFERED);
 }
 
+static bool needs_mount_namespace(const StartedCommand &c) {
+    return exec_needs_mount_namespace(&c.context, &c.params, &c.runtime);
+}
+
 void enter_user_namespace(const StartedCommand &c) {
-    if (!c.context.private_users)
+    const bool is_asked_for = c.context.private_users, is_root = geteuid() == 0;
+    const bool allows_others = !is_root && (needs_mount_namespace(c) || c.context.protect_hostname);
+    if (!is_asked_for && !allows_others)
         return;
     const OwnedString uid_map = identity_map(getuid(), c.uid), gid_map = identity_map(getgid(), c.gid);
-    NEED("USER", (geteuid() == 0 ? enter_as_root : enter_as_user)(uid_map.get(), gid_map.get()),
-         "Failed to set up user namespacing: %m");
+    const int r = (is_root ? enter_as_root : enter_as_user)(uid_map.get(), gid_map.get());
+    if (r < 0 && !is_asked_for)
+        log_debug_errno(r, "This user gets no user namespace, trying the others without one: %m");
+    else
+        NEED("USER", r, "Failed to set up user namespacing: %m");
 }
 
 // ---- Namespaces that units share ----
@@ -170,8 +179,29 @@ static OwnedString shared_folder(const char *folder) {
                    : NEED_MEMORY(path_join(folder, path_equal(folder, EMPTY_TMP_DIR) ? nullptr : "tmp"));
 }
 
-static void make_mount_namespace(const StartedCommand &c) {
+// What the unit's tree consists of, without what keeps processes from a part of it.
+static ExecContext without_protection(ExecContext x) {
+    x.read_write_paths = x.read_only_paths = x.inaccessible_paths = x.exec_paths = x.no_exec_paths = nullptr;
+    x.network_namespace_path = x.ipc_namespace_path = nullptr;
+    x.private_tmp = x.private_devices = x.private_network = x.private_ipc = x.protect_hostname = false;
+    x.protect_control_groups = x.protect_kernel_tunables = x.protect_kernel_modules = x.protect_kernel_logs =
+        false;
+    x.protect_home = PROTECT_HOME_NO;
+    x.protect_system = PROTECT_SYSTEM_NO;
+    x.protect_proc = PROTECT_PROC_DEFAULT;
+    x.proc_subset = PROC_SUBSET_ALL;
+    return x;
+}
+
+// Without a namespace the command would find other files than its own.
+static bool has_own_files(const StartedCommand &c) {
     const ExecContext &x = c.context;
+    return c.has_own_root() || x.dynamic_user || x.n_bind_mounts > 0 || x.n_temporary_filesystems > 0 ||
+           x.n_mount_images > 0 || x.n_extension_images > 0 || x.extension_directories;
+}
+
+static void make_mount_namespace(const StartedCommand &c) {
+    const ExecContext x = c.is_sandboxed() ? c.context : without_protection(c.context);
     FileSystemLists lists;
     NEED("NAMESPACE", collect_lists(c, lists), "Failed to list the unit's directories: %m");
     OwnedVeritySettings proof;
@@ -240,12 +270,16 @@ static void make_mount_namespace(const StartedCommand &c) {
         .proc_subset = x.proc_subset,
     };
     OwnedString place;
-    NEED("NAMESPACE", setup_namespace(&parameters, Out(place)), "Failed to set up mount namespacing%s%s: %m",
-         place ? ": " : "", or_empty(place.get()));
+    const int r = setup_namespace(&parameters, Out(place));
+    if (r == -ENOANO && !has_own_files(c))
+        log_warning("There can't be a mount namespace here, going on without the protection that takes one.");
+    else
+        NEED("NAMESPACE", r, "Failed to set up mount namespacing%s%s: %m", place ? ": " : "",
+             or_empty(place.get()));
 }
 
 void set_up_file_system(const StartedCommand &c) {
-    if (c.is_sandboxed() && exec_needs_mount_namespace(&c.context, &c.params, &c.runtime))
+    if ((c.is_sandboxed() || c.has_own_root()) && needs_mount_namespace(c))
         make_mount_namespace(c);
     else if (const char *root = root_of(c, c.context.root_directory))
         NEED("CHROOT", checked(chroot(root)), "Failed to change the root directory to %s: %m", root);

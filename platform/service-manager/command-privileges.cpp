@@ -8,6 +8,7 @@
 #include "basic/system/kernel-names.h"
 #include "core/control-groups/socket-programs.h"
 #include "core/execution/execution-queries.h"
+#include "platform/service-manager/late-libraries.h"
 #include "shared/confinement/power-restrictions.h"
 #include "shared/confinement/system-call-filters.h"
 #include "shared/confinement/system-call-groups.h"
@@ -15,6 +16,8 @@
 #include "shared/labels/selinux-labels.h"
 #include "shared/labels/smack-labels.h"
 
+#include <algorithm>
+#include <iterator>
 #include <limits.h>
 #include <linux/keyctl.h>
 #include <selinux/selinux.h>
@@ -137,7 +140,7 @@ static uint64_t bounding_set(const ExecContext &x) {
 }
 
 // A process that changes its user loses the effective capabilities, though it may keep the permitted ones.
-static int raise_permitted() {
+static int raise_permitted(uint64_t wanted) {
     const Owned<_cap_struct, cap_free> own(cap_get_proc());
     if (!own)
         return -errno;
@@ -145,16 +148,18 @@ static int raise_permitted() {
         cap_flag_value_t value;
         if (cap_get_flag(own.get(), capability, CAP_PERMITTED, &value) < 0)
             break; // the last one that the library knows
-        if (cap_set_flag(own.get(), CAP_EFFECTIVE, 1, &capability, value) < 0)
+        if (wanted & bit(capability) && cap_set_flag(own.get(), CAP_EFFECTIVE, 1, &capability, value) < 0)
             return -errno;
     }
     return checked(cap_set_proc(own.get()));
 }
 
-static void change_user(uid_t uid) {
+// What comes now still takes these two, which open no file that is closed to the user.
+static void change_user(uid_t uid, uint64_t ambient) {
     NEED("CAPABILITIES", checked(prctl(PR_SET_KEEPCAPS, 1)), "Failed to keep capabilities: %m");
     NEED("USER", checked(setresuid(uid, uid, uid)), "Failed to change UID to %u: %m", uid);
-    NEED("CAPABILITIES", raise_permitted(), "Failed to go on with the capabilities that were kept: %m");
+    NEED("CAPABILITIES", raise_permitted(bit(CAP_SETPCAP) | bit(CAP_SYS_ADMIN) | ambient),
+         "Failed to go on with the capabilities that were kept: %m");
 }
 
 void become_user(const StartedCommand &c) {
@@ -164,7 +169,7 @@ void become_user(const StartedCommand &c) {
         NEED("CAPABILITIES", capability_bounding_set_drop(bounding, false),
              "Failed to drop capabilities of the bounding set: %m");
     if (c.changes_user() && uid_is_valid(c.uid) && c.uid != getuid())
-        change_user(c.uid);
+        change_user(c.uid, x.capability_ambient_set);
     if (x.capability_ambient_set != 0)
         NEED("CAPABILITIES", capability_ambient_set_apply(x.capability_ambient_set, true),
              "Failed to apply ambient capabilities: %m");
@@ -212,43 +217,62 @@ static int lock_personality(const ExecContext &x) {
 namespace {
 
 struct Restriction {
-    bool wanted;
     const char *status;
     const char *setting;
+    bool (*is_wanted)(const ExecContext &x);
     int (*apply)(const ExecContext &x);
 };
 
 } // namespace
 
+#define WANTED(condition) [](const ExecContext &x) -> bool { return condition; }
 #define APPLY(call) [](const ExecContext &x [[maybe_unused]]) -> int { return call; }
+
+// The filter of the unit's own choice comes last: it may forbid what loads the others.
+static constexpr Restriction restrictions[] = {
+    {"ADDRESS_FAMILIES", "RestrictAddressFamilies",
+     WANTED(x.address_families || x.address_families_allow_list),
+     APPLY(seccomp_restrict_address_families(x.address_families, x.address_families_allow_list))},
+    {"SECCOMP", "MemoryDenyWriteExecute", WANTED(x.memory_deny_write_execute), APPLY(deny_write_execute())},
+    {"SECCOMP", "RestrictRealtime", WANTED(x.restrict_realtime),
+     APPLY(seccomp_restrict_realtime_full(EPERM))},
+    {"SECCOMP", "RestrictSUIDSGID", WANTED(x.restrict_suid_sgid), APPLY(seccomp_restrict_suid_sgid())},
+    {"SECCOMP", "RestrictNamespaces", WANTED(x.restrict_namespaces != ULONG_MAX),
+     APPLY(seccomp_restrict_namespaces(x.restrict_namespaces))},
+    {"SECCOMP", "ProtectHostname", WANTED(x.protect_hostname), APPLY(seccomp_protect_hostname())},
+    {"SECCOMP", "ProtectKernelTunables", WANTED(x.protect_kernel_tunables), APPLY(seccomp_protect_sysctl())},
+    {"SECCOMP", "ProtectKernelModules", WANTED(x.protect_kernel_modules),
+     APPLY(refuse_group(SYSCALL_FILTER_SET_MODULE))},
+    {"SECCOMP", "ProtectKernelLogs", WANTED(x.protect_kernel_logs), APPLY(seccomp_protect_syslog())},
+    {"SECCOMP", "ProtectClock", WANTED(x.protect_clock), APPLY(refuse_group(SYSCALL_FILTER_SET_CLOCK))},
+    {"SECCOMP", "PrivateDevices", WANTED(x.private_devices), APPLY(refuse_group(SYSCALL_FILTER_SET_RAW_IO))},
+    {"SECCOMP", "SystemCallArchitectures", WANTED(!set_isempty(x.syscall_archs)),
+     APPLY(seccomp_restrict_archs(x.syscall_archs))},
+    {"SECCOMP", "LockPersonality", WANTED(x.lock_personality), APPLY(lock_personality(x))},
+    {"SECCOMP", "SystemCallLog", WANTED(x.syscall_log || x.syscall_log_allow_list), APPLY(log_calls(x))},
+    {"SECCOMP", "SystemCallFilter", WANTED(x.syscall_filter || x.syscall_allow_list), APPLY(filter_calls(x))},
+};
+
+static bool filters_anything(const ExecContext &x) {
+    return std::any_of(std::begin(restrictions), std::end(restrictions),
+                       [&](const Restriction &r) { return r.is_wanted(x); });
+}
+
+void open_libraries_for_rights(const StartedCommand &c) {
+    const ExecContext &x = c.context;
+    const bool filters = filters_anything(x);
+    if (filters)
+        open_library("libseccomp.so.2");
+    if (filters || x.capability_ambient_set != 0 || bounding_set(x) != CAP_MASK_UNSET ||
+        (c.changes_user() && uid_is_valid(c.uid)))
+        open_library("libcap.so.2");
+    if (x.selinux_context || c.params.selinux_context_net)
+        open_library("libselinux.so.1");
+}
 
 void filter_system_calls(const StartedCommand &c) {
     const ExecContext &x = c.context;
-    // The filter of the unit's own choice comes last: it may forbid what loads the others.
-    const Restriction restrictions[] = {
-        {x.address_families || x.address_families_allow_list, "ADDRESS_FAMILIES", "RestrictAddressFamilies",
-         APPLY(seccomp_restrict_address_families(x.address_families, x.address_families_allow_list))},
-        {x.memory_deny_write_execute, "SECCOMP", "MemoryDenyWriteExecute", APPLY(deny_write_execute())},
-        {x.restrict_realtime, "SECCOMP", "RestrictRealtime", APPLY(seccomp_restrict_realtime_full(EPERM))},
-        {x.restrict_suid_sgid, "SECCOMP", "RestrictSUIDSGID", APPLY(seccomp_restrict_suid_sgid())},
-        {x.restrict_namespaces != ULONG_MAX, "SECCOMP", "RestrictNamespaces",
-         APPLY(seccomp_restrict_namespaces(x.restrict_namespaces))},
-        {x.protect_hostname, "SECCOMP", "ProtectHostname", APPLY(seccomp_protect_hostname())},
-        {x.protect_kernel_tunables, "SECCOMP", "ProtectKernelTunables", APPLY(seccomp_protect_sysctl())},
-        {x.protect_kernel_modules, "SECCOMP", "ProtectKernelModules",
-         APPLY(refuse_group(SYSCALL_FILTER_SET_MODULE))},
-        {x.protect_kernel_logs, "SECCOMP", "ProtectKernelLogs", APPLY(seccomp_protect_syslog())},
-        {x.protect_clock, "SECCOMP", "ProtectClock", APPLY(refuse_group(SYSCALL_FILTER_SET_CLOCK))},
-        {x.private_devices, "SECCOMP", "PrivateDevices", APPLY(refuse_group(SYSCALL_FILTER_SET_RAW_IO))},
-        {!set_isempty(x.syscall_archs), "SECCOMP", "SystemCallArchitectures",
-         APPLY(seccomp_restrict_archs(x.syscall_archs))},
-        {x.lock_personality, "SECCOMP", "LockPersonality", APPLY(lock_personality(x))},
-        {x.syscall_log || x.syscall_log_allow_list, "SECCOMP", "SystemCallLog", APPLY(log_calls(x))},
-        {x.syscall_filter || x.syscall_allow_list, "SECCOMP", "SystemCallFilter", APPLY(filter_calls(x))},
-    };
-    bool any = false;
-    for (const Restriction &r : restrictions)
-        any |= r.wanted;
+    const bool any = filters_anything(x);
     if (any)
         NEED("SECCOMP", is_seccomp_available() ? 0 : -EOPNOTSUPP,
              "This kernel can't filter system calls: %m");
@@ -257,6 +281,6 @@ void filter_system_calls(const StartedCommand &c) {
         NEED("NO_NEW_PRIVILEGES", checked(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0)),
              "Failed to disable new privileges: %m");
     for (const Restriction &r : restrictions)
-        if (r.wanted)
+        if (r.is_wanted(x))
             NEED(r.status, r.apply(x), "Failed to apply %s=: %m", r.setting);
 }

@@ -4,7 +4,9 @@
 #include "platform/service-manager/started-command.h"
 
 void open_session_keyring(const StartedCommand &c);
+// Those that the steps below call, while the file system is still the host's.
+void open_libraries_for_rights(const StartedCommand &c);
 void restrict_file_systems(const StartedCommand &c);
 void set_security_labels(const StartedCommand &c, const char *program);
-void become_user(const StartedCommand &c); // keeps capabilities that are lost when the program runs
+void become_user(const StartedCommand &c); // what is left of root's rights goes when the program runs
 void filter_system_calls(const StartedCommand &c);

@@ -33,8 +33,30 @@
 #include "shared/machine/group-making.h"
 
 #include <getopt.h>
+#include <initializer_list>
 #include <poll.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
+
+// ---- Why a command couldn't start ----
+
+// Without a log service the reason goes into the kernel's log. Whoever reads the manager's messages on its
+// standard error looks for it there.
+static int manager_error_fd = -EBADF;
+static const char *unit_name = "corvane-executor";
+
+void give_up(const char *status, int error, const char *reason, ...) {
+    char text[2048];
+    va_list arguments;
+    va_start(arguments, reason);
+    errno = -error;
+    (void) vsnprintf(text, sizeof text, reason, arguments);
+    va_end(arguments);
+    log_error_errno(error, "%s", text);
+    if (manager_error_fd >= 0)
+        (void) dprintf(manager_error_fd, "%s: %s\n", unit_name, text);
+    _exit(exit_status_from_string(status));
+}
 
 // ---- What the manager hands over ----
 
@@ -86,6 +108,9 @@ static void open_log_out_of_the_way(const StartedCommand &c) {
     log_set_open_when_needed(false);
     (void) log_open();
     (void) log_dup_console();
+    unit_name = c.params.unit_id;
+    if (log_get_target() == LOG_TARGET_KMSG)
+        manager_error_fd = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
 }
 
 // ---- Before the command may run ----
@@ -129,20 +154,29 @@ static void ask_for_permission(const StartedCommand &c) {
         (void) manager_disable_confirm_spawn();
 }
 
+static OwnedString control_group(const StartedCommand &c) {
+    OwnedString group;
+    NEED("CGROUP", exec_params_get_cgroup_path(&c.params, &c.groups, Out(group)),
+         "Failed to acquire cgroup path: %m");
+    return group;
+}
+
 // The manager moves this process, too, but perhaps not before a quick command has ended.
 static void enter_control_group(const StartedCommand &c) {
     if (!c.params.cgroup_path)
         return;
-    OwnedString group;
-    NEED("CGROUP", exec_params_get_cgroup_path(&c.params, &c.groups, Out(group)),
-         "Failed to acquire cgroup path: %m");
+    const OwnedString group = control_group(c);
     NEED("CGROUP", cg_attach_everywhere(c.params.cgroup_supported, group.get(), 0, nullptr, nullptr),
          "Failed to attach to cgroup %s: %m", group.get());
 }
 
+// What the user made below is left alone: it may belong to users that only a container knows.
 static void give_control_group_to_user(const StartedCommand &c) {
-    if (c.params.cgroup_path && c.params.flags & EXEC_CGROUP_DELEGATE && uid_is_valid(c.uid))
-        NEED("CGROUP", cg_set_access(MANAGER_HIERARCHY, c.params.cgroup_path, c.uid, c.gid),
+    if (!c.params.cgroup_path || !(c.params.flags & EXEC_CGROUP_DELEGATE) || !uid_is_valid(c.uid))
+        return;
+    const OwnedString own = control_group(c);
+    for (const char *group : {c.params.cgroup_path, own.get()})
+        NEED("CGROUP", cg_set_access(MANAGER_HIERARCHY, group, c.uid, c.gid),
              "Failed to adjust control group access: %m");
 }
 
@@ -176,17 +210,10 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
              "Failed to tell the manager about the start: %m");
 }
 
-[[noreturn]] static void run(const StartedCommand &c, const char *program, char **arguments) {
-    tell_that_program_starts(c, 1);
-    (void) reset_signal_mask();
-    (void) execve(program, arguments, c.environment);
-    const int error = errno;
-    tell_that_program_starts(c, 0);
-    NEED("EXEC", -error, "Failed to execute %s: %m", program);
-    _exit(EXIT_FAILURE);
-}
+// ---- All of it, in the order of the rights that are left ----
 
-[[noreturn]] static void become_command(StartedCommand &c) {
+// With root's rights on the host: whatever belongs to the unit is made, opened and given to its user.
+static void prepare(StartedCommand &c) {
     (void) reset_all_signal_handlers();
     if (c.context.ignore_sigpipe)
         NEED("SIGNAL_MASK", ignore_signals(SIGPIPE), "Failed to ignore SIGPIPE: %m");
@@ -196,10 +223,8 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
         NEED("SETSID", checked(setsid()), "Failed to create a new process session: %m");
     ask_for_permission(c);
 
-    if (c.is_sandboxed()) {
-        find_identity(c);
-        tell_identity_to_manager(c);
-    }
+    find_identity(c);
+    tell_identity_to_manager(c);
     connect_standard_streams(c);
     give_terminal_to_user(c);
     give_control_group_to_user(c);
@@ -212,34 +237,62 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
     open_passed_files(c);
     build_environment(c);
     open_session_keyring(c);
+    umask(c.context.umask); // nothing is made for others any more, and a login may have its own
     if (c.changes_user())
         open_login_session(c);
+    open_libraries_for_rights(c);
+}
 
-    // In a user namespace of its own a process may make the others, too; root had better make them before.
-    const bool is_root = geteuid() == 0;
+// From here on a path may lead to files that somebody else put together.
+static void enter_namespaces(const StartedCommand &c, bool is_root) {
     if (c.is_sandboxed()) {
         restrict_file_systems(c);
+        // In a user namespace of its own a process may make the others, too; root had better make them
+        // before.
         if (!is_root)
             enter_user_namespace(c);
         enter_shared_namespaces(c);
     }
     set_up_file_system(c);
     open_no_more_libraries();
-    const OwnedString program = find_program(c);
-    const OwnedStrings arguments = expand_arguments(c);
-    number_passed_descriptors(c);
-    set_resource_limits(c);
+}
+
+// At the end this process may open and enter what the command may, and nothing else.
+static void give_up_rights(const StartedCommand &c, bool is_root, const char *program) {
+    allow_resource_limits(c);
     if (c.changes_user())
         join_groups(c);
     if (c.is_sandboxed()) {
         if (is_root)
             enter_user_namespace(c);
-        set_security_labels(c, program.get());
+        set_security_labels(c, program);
         become_user(c);
     }
     enter_working_directory(c);
+}
+
+// The command's limits and filters hold for this process, too, which does nothing more than it must.
+[[noreturn]] static void run(const StartedCommand &c, const char *program, char **arguments) {
+    set_resource_limits(c);
+    (void) reset_signal_mask();
     if (c.is_sandboxed())
         filter_system_calls(c);
+    tell_that_program_starts(c, 1);
+    (void) execve(program, arguments, c.environment);
+    const int error = errno;
+    tell_that_program_starts(c, 0);
+    NEED("EXEC", -error, "Failed to execute %s: %m", program);
+    _exit(EXIT_FAILURE);
+}
+
+[[noreturn]] static void become_command(StartedCommand &c) {
+    const bool is_root = geteuid() == 0;
+    prepare(c);
+    enter_namespaces(c, is_root);
+    const OwnedString program = find_program(c);
+    const OwnedStrings arguments = expand_arguments(c);
+    number_passed_descriptors(c);
+    give_up_rights(c, is_root, program.get());
     run(c, program.get(), arguments.get());
 }
 

@@ -8,6 +8,10 @@ static int open_flags = RTLD_NOW;
 
 void open_no_more_libraries() { open_flags |= RTLD_NOLOAD; }
 
+void open_library(const char *name) {
+    NEED("EXCEPTION", dlopen(name, open_flags) ? 0 : -ELIBACC, "Failed to open %s: %m", name);
+}
+
 extern "C" void *find_late_function(const char *library, const char *name) {
     void *opened = dlopen(library, open_flags);
     void *function = opened ? dlsym(opened, name) : nullptr;

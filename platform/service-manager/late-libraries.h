@@ -4,3 +4,4 @@
 
 // From now on the file system is the command's own, and a library in it may be anything.
 void open_no_more_libraries();
+void open_library(const char *name); // for calls that come after that

@@ -3,8 +3,8 @@
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
 #include "basic/process/signal-names.h"
-#include "basic/text/environment-block.h"
 #include "core/execution/execution-queries.h"
+#include "platform/service-manager/command-environment.h"
 #include "shared/machine/login-records.h"
 
 #include <security/pam_appl.h>
@@ -64,10 +64,8 @@ void open_login_session(StartedCommand &c) {
     if (NEED("PAM", safe_fork("(cv-pam)", FORK_CLOSE_ALL_FDS | FORK_REOPEN_LOG, nullptr),
              "Failed to start the process that ends the login session: %m") == 0)
         end_session_after(command, session);
-    OwnedStrings all = NEED_MEMORY(strv_env_merge(c.environment, variables));
+    add_login_variables(c, variables);
     strv_free(variables);
-    strv_free(c.environment);
-    c.environment = all.release();
 }
 
 void record_login(const StartedCommand &c) {

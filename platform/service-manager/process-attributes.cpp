@@ -8,7 +8,6 @@
 #include <linux/ioprio.h>
 #include <sched.h>
 #include <sys/prctl.h>
-#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #ifndef PR_SET_MEMORY_MERGE
@@ -33,7 +32,6 @@ static int set_processors(const ExecContext &x) {
 
 void set_process_attributes(const StartedCommand &c) {
     const ExecContext &x = c.context;
-    umask(x.umask);
     if (x.oom_score_adjust_set)
         NEED("OOM_ADJUST", set_oom_score_adjust(x.oom_score_adjust), "Failed to adjust OOM setting: %m");
     if (x.coredump_filter_set)
@@ -59,6 +57,19 @@ void set_process_attributes(const StartedCommand &c) {
     if (x.memory_ksm >= 0)
         NEED("KSM", checked(prctl(PR_SET_MEMORY_MERGE, x.memory_ksm, 0, 0, 0)),
              "Failed to turn the merging of equal memory pages %s: %m", x.memory_ksm ? "on" : "off");
+}
+
+// The kernel lets nobody raise a hard limit from within a user namespace or as another user.
+void allow_resource_limits(const StartedCommand &c) {
+    for (int resource = 0; resource < RLIMIT_NLIMITS; resource++) {
+        struct rlimit now;
+        const struct rlimit *const wanted = c.context.rlimit[resource];
+        if (!wanted || getrlimit(static_cast<__rlimit_resource>(resource), &now) < 0 ||
+            wanted->rlim_max <= now.rlim_max)
+            continue;
+        now.rlim_max = wanted->rlim_max;
+        (void) setrlimit(static_cast<__rlimit_resource>(resource), &now); // or what comes closest later
+    }
 }
 
 void set_resource_limits(const StartedCommand &c) {

@@ -3,4 +3,5 @@
 #include "platform/service-manager/started-command.h"
 
 void set_process_attributes(const StartedCommand &c);
-void set_resource_limits(const StartedCommand &c); // they may stand in the way of everything before
+void allow_resource_limits(const StartedCommand &c); // as long as root's rights allow that
+void set_resource_limits(const StartedCommand &c);   // they may stand in the way of everything before

@@ -3,6 +3,7 @@
 #include "basic/files/file-opening.h"
 #include "basic/files/memory-files.h"
 #include "basic/files/ownership.h"
+#include "basic/io/streams.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-address.h"
@@ -20,6 +21,7 @@
 #include <sys/un.h>
 
 static constexpr mode_t TTY_MODE = 0620;
+static constexpr size_t KERNEL_LOG_LINE = 900; // it refuses what is much longer
 
 static bool is_terminal(ExecInput input) {
     return IN_SET(input, EXEC_INPUT_TTY, EXEC_INPUT_TTY_FORCE, EXEC_INPUT_TTY_FAIL);
@@ -61,21 +63,26 @@ static int open_data(const ExecContext &x) {
     return lseek(data.get(), 0, SEEK_SET) < 0 ? -errno : data.release();
 }
 
-// The unit's output file may be its input file, too.
+// The unit's output may go to its input file, too. Nobody else may write to that: it is opened by root.
 static int open_input_file(const ExecContext &x) {
-    const auto shares = [&](ExecOutput output, int stream) {
-        return output == EXEC_OUTPUT_INHERIT ||
-               (output == EXEC_OUTPUT_FILE && path_equal(x.stdio_file[0], x.stdio_file[stream]));
+    const auto is_input = [&](ExecOutput output, int stream) {
+        return output == EXEC_OUTPUT_FILE && path_equal(x.stdio_file[0], x.stdio_file[stream]);
     };
-    const int mode = shares(x.std_output, 1) || shares(x.std_error, 2) ? O_RDWR : O_RDONLY;
-    return checked(open(x.stdio_file[0], mode | O_NOCTTY | O_CLOEXEC));
+    const bool is_written =
+        x.std_output == EXEC_OUTPUT_INHERIT || is_input(x.std_output, 1) || is_input(x.std_error, 2);
+    return checked(open(x.stdio_file[0], (is_written ? O_RDWR : O_RDONLY) | O_NOCTTY | O_CLOEXEC));
 }
 
 static int open_output_file(const ExecContext &x, ExecOutput output, int stream) {
     const int how = output == EXEC_OUTPUT_FILE_APPEND     ? O_APPEND
                     : output == EXEC_OUTPUT_FILE_TRUNCATE ? O_TRUNC
                                                           : 0;
-    return checked(open(x.stdio_file[stream], O_WRONLY | O_CREAT | O_NOCTTY | O_CLOEXEC | how, 0666));
+    return checked(
+        open(x.stdio_file[stream], O_WRONLY | O_CREAT | O_NOCTTY | O_CLOEXEC | how, 0666 & ~x.umask));
+}
+
+static const char *identifier(const StartedCommand &c) {
+    return c.context.syslog_identifier ?: last_path_component(c.line.path);
 }
 
 // The log service reads a few lines about the sender before the text.
@@ -90,8 +97,7 @@ static int connect_journal(const StartedCommand &c) {
     if (connect(fd.get(), reinterpret_cast<const sockaddr *>(&address), static_cast<socklen_t>(length)) < 0 ||
         shutdown(fd.get(), SHUT_RD) < 0)
         return -errno;
-    const char *const identifier = c.context.syslog_identifier ?: last_path_component(c.line.path);
-    TRY(dprintf(fd.get(), "%s\n\n%i\n%i\n0\n0\n0\n", identifier, c.context.syslog_priority & 7,
+    TRY(dprintf(fd.get(), "%s\n\n%i\n%i\n0\n0\n0\n", identifier(c), c.context.syslog_priority & 7,
                 c.context.syslog_level_prefix) < 0
             ? -errno
             : 0);
@@ -101,11 +107,30 @@ static int connect_journal(const StartedCommand &c) {
 static int open_kernel_log() { return checked(open("/dev/kmsg", O_WRONLY | O_NOCTTY | O_CLOEXEC)); }
 static int open_nothing(int mode) { return checked(open("/dev/null", mode | O_NOCTTY | O_CLOEXEC)); }
 
+// An ordinary user may not write to the kernel's log: a process that ends with the last writer does so, line
+// by line and under the command's name.
+static int open_kernel_log_for_user(const StartedCommand &c) {
+    const OwnedFd log(TRY(open_kernel_log()));
+    OwnedFdPair stream;
+    TRY(checked(pipe2(stream.fds, O_CLOEXEC)));
+    const int needed[] = {log.get(), stream[0]};
+    if (TRY(safe_fork_full("(cv-kmsg)", nullptr, needed, ELEMENTSOF(needed), FORK_CLOSE_ALL_FDS | FORK_DETACH,
+                           nullptr)) > 0)
+        return stream.release(1);
+    (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE); // they are for the command
+    const OwnedStream lines(fdopen(stream[0], "r"));
+    char line[KERNEL_LOG_LINE];
+    while (lines && fgets(line, sizeof line, lines.get()))
+        (void) dprintf(log.get(), "<%i>%.64s: %s", c.context.syslog_priority, identifier(c), line);
+    _exit(EXIT_SUCCESS);
+}
+
 // Early at boot, and in small systems, the log service isn't there.
 static int open_log(const StartedCommand &c) {
     int fd = connect_journal(c);
     if (IN_SET(fd, -ENOENT, -ECONNREFUSED))
-        fd = open_kernel_log();
+        fd = c.changes_user() && uid_is_valid(c.uid) && c.uid != getuid() ? open_kernel_log_for_user(c)
+                                                                          : open_kernel_log();
     if (fd >= 0)
         return fd;
     log_warning_errno(fd, "There is no log for the output of the command, dropping it: %m");
@@ -123,7 +148,7 @@ static int open_with_console(const StartedCommand &c, int log_fd) {
                            FORK_CLOSE_ALL_FDS | FORK_DETACH, nullptr)) > 0)
         return stream.release(1);
     (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE); // they are for the command
-    char text[4096];
+    char text[KERNEL_LOG_LINE];
     for (ssize_t n; (n = read(stream[0], text, sizeof text)) > 0;)
         for (const int target : {log.get(), console.get()})
             (void) loop_write(target, text, static_cast<size_t>(n));

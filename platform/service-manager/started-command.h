@@ -2,6 +2,7 @@
 // The command that this process is about to become: all that the manager wrote about it, and what the steps
 // on the way to it found out.
 #include "basic/io/descriptor.h"
+#include "basic/text/paths.h"
 #include "basic/users/user-identity.h"
 #include "core/control-groups/cgroup-settings.h"
 #include "core/execution/dynamic-users.h"
@@ -26,7 +27,7 @@ struct StartedCommand {
                            .ephemeral_copy = nullptr,
                            .ephemeral_storage_socket = {-EBADF, -EBADF}};
 
-    // Who it runs as. Invalid numbers: the same as the manager.
+    // The unit's user, to whom its files belong. Invalid numbers: the same as the manager's.
     uid_t uid = UID_INVALID;
     gid_t gid = GID_INVALID;
     char *user_name = nullptr, *home = nullptr, *shell = nullptr;
@@ -35,29 +36,31 @@ struct StartedCommand {
 
     char **environment = nullptr;
 
-    // "+" before a command line takes it out of the sandbox, "!" lets it keep the manager's user.
+    // "+" before a command line takes it out of the sandbox and the unit's root, "!" lets it keep the
+    // manager's user.
     bool is_sandboxed() const {
         return params.flags & EXEC_APPLY_SANDBOXING && !(line.flags & EXEC_COMMAND_FULLY_PRIVILEGED);
     }
     bool changes_user() const { return is_sandboxed() && !(line.flags & EXEC_COMMAND_NO_SETUID); }
     bool has_own_root() const {
         return params.flags & EXEC_APPLY_CHROOT && !(line.flags & EXEC_COMMAND_FULLY_PRIVILEGED) &&
-               (context.root_directory || context.root_image);
+               (!empty_or_root(context.root_directory) || context.root_image);
     }
 };
 
 // System calls tell their errors beside the result.
 inline int checked(long result) { return result < 0 ? -errno : static_cast<int>(result); }
 
-// A step without which the command must not run: when it fails, the process ends with the status of this
-// name, by which the manager and people know the step.
+// Ends the process with the status of this name, by which the manager and people know the step that failed.
+[[noreturn]] void give_up(const char *status, int error, const char *reason, ...)
+    __attribute__((format(printf, 3, 4)));
+
+// A step without which the command must not run.
 #define NEED(status, step, ...)                                                                              \
     ({                                                                                                       \
         const int step_result = (step);                                                                      \
-        if (step_result < 0) {                                                                               \
-            log_error_errno(step_result, __VA_ARGS__);                                                       \
-            _exit(exit_status_from_string(status));                                                          \
-        }                                                                                                    \
+        if (step_result < 0)                                                                                 \
+            give_up(status, step_result, __VA_ARGS__);                                                       \
         step_result;                                                                                         \
     })
 #define NEED_MEMORY(object)                                                                                  \

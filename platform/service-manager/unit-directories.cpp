@@ -3,6 +3,7 @@
 #include "basic/files/directory-making.h"
 #include "basic/files/making-and-removing.h"
 #include "basic/files/ownership.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/log/log.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
@@ -45,6 +46,19 @@ static int move_from_other_place(const char *open_path, const char *private_path
     return unlink(open_path) < 0 ? -errno : checked(rename(private_path, open_path));
 }
 
+// The users of directories above may have put links there, which aren't followed: whoever gets what they lead
+// to gets what isn't the unit's.
+static int open_place(const char *prefix, const char *path) {
+    constexpr int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+    const int fd = chase_and_open(path, nullptr, CHASE_SAFE_OWNERSHIP, flags, nullptr);
+    if (fd != -ENOLINK)
+        return fd;
+    const OwnedFd top(open(prefix, O_PATH | O_DIRECTORY | O_CLOEXEC));
+    return !top ? -errno
+                : chase_and_openat(top.get(), path_startswith(path, prefix), CHASE_REFUSE_SYMLINKS, flags,
+                                   nullptr);
+}
+
 static int make_place(const StartedCommand &c, int type, const ExecDirectoryItem &item) {
     const char *const prefix = c.params.prefix[type];
     const bool is_private = private_part(c, type);
@@ -55,30 +69,37 @@ static int make_place(const StartedCommand &c, int type, const ExecDirectoryItem
         TRY(mkdirat_safe_label(AT_FDCWD, folder.get(), 0700, 0, 0, MKDIR_FOLLOW_SYMLINK));
     }
     const char *const path = is_private ? private_path.get() : open_path.get();
-    TRY(mkdirat_parents_label(AT_FDCWD, open_path.get(), 0755));
-    TRY(mkdirat_parents_label(AT_FDCWD, path, 0755));
-    if (type != EXEC_DIRECTORY_CONFIGURATION)
-        TRY(move_from_other_place(open_path.get(), private_path.get(), is_private));
-    const int r = mkdirat_label(AT_FDCWD, path, c.context.directories[type].mode);
-    if (r < 0 && r != -EEXIST)
-        return r;
-    return is_private ? symlink_idempotent(path, open_path.get(), true) : 0;
+    const bool moves_alone = !item.only_create; // else with the item that it lies in
+    if (moves_alone) {
+        TRY(mkdirat_parents_label(AT_FDCWD, open_path.get(), 0755));
+        TRY(mkdirat_parents_label(AT_FDCWD, path, 0755));
+        if (type != EXEC_DIRECTORY_CONFIGURATION)
+            TRY(move_from_other_place(open_path.get(), private_path.get(), is_private));
+    }
+    int fd = open_place(prefix, path);
+    if (fd == -ENOENT) {
+        TRY(mkdirat_parents_label(AT_FDCWD, path, 0755));
+        TRY(mkdirat_label(AT_FDCWD, path, c.context.directories[type].mode));
+        fd = open_place(prefix, path);
+    }
+    OwnedFd place(TRY(fd));
+    if (is_private && moves_alone)
+        TRY(symlink_idempotent(path, open_path.get(), true));
+    return place.release();
 }
 
-static int hand_over(const StartedCommand &c, int type, const char *path) {
+static int hand_over(const StartedCommand &c, int type, int place) {
     const mode_t mode = c.context.directories[type].mode;
     if (type == EXEC_DIRECTORY_CONFIGURATION || !(c.params.flags & EXEC_CHOWN_DIRECTORIES))
-        return checked(chmod(path, mode));
-    TRY(chmod_and_chown(path, mode, c.uid, c.gid));
-    return path_chown_recursive(path, c.uid, c.gid, private_part(c, type) ? 01777 : 07777, AT_SYMLINK_FOLLOW);
+        return checked(fchmod(place, mode));
+    TRY(fd_chown_recursive(place, c.uid, c.gid, private_part(c, type) ? 01777 : 07777));
+    return fchmod_and_chown(place, mode, c.uid, c.gid);
 }
 
 static int make_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item) {
-    TRY(make_place(c, type, item));
+    const OwnedFd place(TRY(make_place(c, type, item)));
+    TRY(hand_over(c, type, place.get()));
     const OwnedString path = directory_on_host(c, type, item.path);
-    // What lies in another item got its owner with that.
-    if (!item.only_create)
-        TRY(hand_over(c, type, path.get()));
     for (const char *name : each_string(item.symlinks)) {
         const OwnedString link = TRY_NEW(path_join(c.params.prefix[type], name));
         TRY(mkdirat_parents_label(AT_FDCWD, link.get(), 0755));

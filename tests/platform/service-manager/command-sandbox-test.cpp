@@ -51,6 +51,131 @@ TEST(CommandSandbox, UsersFilesAndRights) {
                         HasSubstr("/var/lib/app\ndaemon\n")));
 }
 
+namespace {
+struct Look {
+    std::string name, settings, commands;
+    testing::Matcher<const std::string &> seen;
+};
+} // namespace
+
+// The same for many services of one machine, which start one after the other. What a service sees ends with
+// how it ended.
+static void expect_to_see(SmallMachine &machine, const std::vector<Look> &looks, std::string all = "") {
+    std::string before;
+    for (const Look &look : looks) {
+        machine.folder.file(look.name, look.commands + "\n");
+        machine.unit(look.name + ".service", "[Unit]\nAfter=" + before +
+                                                 "\n[Service]\nType=oneshot\nStandardError=inherit\n" +
+                                                 "StandardOutput=append:/srv/" + look.name + ".seen\n" +
+                                                 "ExecStart=/bin/sh /srv/" + look.name +
+                                                 "\nExecStopPost=+/bin/sh -c 'echo $$EXIT_STATUS > "
+                                                 "/srv/" +
+                                                 look.name + ".end'\n" + look.settings);
+        before = look.name + ".service";
+        all += " " + before;
+    }
+    machine.boot(all);
+    for (const Look &look : looks) {
+        EXPECT_TRUE(machine.writes(look.name + ".end", "\n")) << look.name;
+        EXPECT_THAT(machine.text(look.name + ".seen") + machine.text(look.name + ".end"), look.seen)
+            << look.name;
+    }
+}
+
+TEST(CommandSandbox, FilesOfOthersStayTheirs) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.folder.folder("roots");
+        machine.folder.file("roots/word", "");
+        machine.folder.file("given", "old\n");
+        machine.folder.file("program", "#!/bin/sh\necho ran\n");
+        for (const char *closed : {"roots", "program"})
+            chmod(machine.folder.path(closed).c_str(), 0700);
+        chmod(machine.folder.path("roots/word").c_str(), 0644);
+        machine.unit("heir.service",
+                     "[Unit]\nAfter=planter.service\nBefore=roots-folder.service\n"
+                     "[Service]\nType=oneshot\nUser=bin\nStateDirectory=q/b\nExecStart=/bin/true\n");
+        expect_to_see(
+            machine,
+            {{"planter", "User=daemon\nStateDirectory=q\n", "ln -s /srv/roots $STATE_DIRECTORY/b", "0\n"},
+             {"neighbour", "User=bin\nStateDirectory=q/c\n", "touch $STATE_DIRECTORY/a && echo ran",
+              "ran\n0\n"},
+             {"neighbour-again", "User=bin\nStateDirectory=q/c\n", "rm $STATE_DIRECTORY/a && echo ran",
+              "ran\n0\n"},
+             {"roots-folder", "", "stat -c %U /srv/roots /srv/roots/word", "root\nroot\n0\n"},
+             {"reader", "User=daemon\nStandardInput=file:/srv/given\n", "cat; echo new >&0",
+              HasSubstr("old\n")},
+             {"unchanged", "", "cat /srv/given", "old\n0\n"},
+             {"closed-program", "User=daemon\nExecStart=\nExecStart=/srv/program\n", "", "203\n"},
+             {"closed-folder", "User=daemon\nWorkingDirectory=/srv/roots\n", "pwd", "200\n"},
+             {"open-by-right",
+              "User=daemon\nWorkingDirectory=/srv/roots\nAmbientCapabilities=CAP_DAC_OVERRIDE\n", "pwd",
+              "/srv/roots\n0\n"},
+             {"quiet", "UMask=0077\nStateDirectory=x/y\nStandardOutput=file:/srv/quiet.file\n", "", "0\n"},
+             {"modes", "", "stat -c %a /srv/quiet.file /var/lib/x", "600\n755\n0\n"},
+             {"no-kernel-log", "User=daemon\nStandardOutput=journal\n",
+              "o=$(readlink /proc/$$/fd/1); echo $o > /tmp/out", "0\n"},
+             {"pipe", "", "cut -c1-4 /tmp/out", "pipe\n0\n"},
+             {"skipped-bind", "ProtectSystem=strict\nBindPaths=-/missing:/srv\n", "touch /srv/a",
+              HasSubstr("Read-only file system\n")}},
+            "heir.service");
+        EXPECT_TRUE(
+            machine.logs("heir.service: Main process exited, code=exited, status=238/STATE_DIRECTORY"));
+    });
+}
+
+TEST(CommandSandbox, DirectoriesFollowTheirUser) {
+    in_small_machine([](SmallMachine &machine) {
+        const char *const look = "touch $STATE_DIRECTORY/kept && echo kept";
+        const std::string both = "for i in one one/sub; do touch /var/lib/$i/kept || exit; done; echo wrote";
+        expect_to_see(
+            machine, {{"first", "User=daemon\nStateDirectory=app\n", look, "kept\n0\n"},
+                      {"second", "User=bin\nStateDirectory=app\n", look, "kept\n0\n"},
+                      {"dynamic", "DynamicUser=yes\nStateDirectory=app\n", look, "kept\n0\n"},
+                      {"third", "User=bin\nStateDirectory=app\n", look, "kept\n0\n"},
+                      {"nested", "User=daemon\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
+                      {"nested-dynamic", "DynamicUser=yes\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
+                      {"nested-again", "DynamicUser=yes\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
+                      {"back", "User=bin\nStateDirectory=one one/sub\n", both, "wrote\n0\n"}});
+    });
+}
+
+TEST(CommandSandbox, EveryCommandOfAUnit) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.folder.folder("tree");
+        machine.folder.file("a/word", "a\n");
+        machine.folder.file("b/word", "b\n");
+        machine.unit("few-files.service",
+                     "[Service]\nType=oneshot\nLimitNOFILE=4\nPrivateUsers=yes\nUser=daemon\n"
+                     "ExecStart=/bin/true\n");
+        const std::string system = "BindReadOnlyPaths=/usr /lib /lib64 /bin\nBindPaths=/srv\n";
+        expect_to_see(
+            machine,
+            {{"secret", "User=daemon\nSetCredential=word:secret\nExecStartPre=+/bin/true\n",
+              "cat $CREDENTIALS_DIRECTORY/word", "secret0\n"},
+             {"home", "User=daemon\nWorkingDirectory=~\nExecStartPre=+/bin/pwd\n", "pwd",
+              "/usr/sbin\n/usr/sbin\n0\n"},
+             {"home-of-root", "WorkingDirectory=~\n", "pwd", "/root\n0\n"},
+             {"first-bind", "BindReadOnlyPaths=/srv/a:/mnt\nBindPaths=/srv/b:/mnt\n", "cat /mnt/word",
+              "a\n0\n"},
+             {"root-is-no-other", "RootDirectory=/\nProtectSystem=strict\n", "echo ran", "ran\n0\n"},
+             {"post-in-tree",
+              "RootDirectory=/srv/tree\nPermissionsStartOnly=yes\nUser=daemon\nProtectSystem=strict\n"
+              "ExecStartPost=/bin/sh -c 'id -un; ls -d /srv /home; touch /mark && echo wrote'\n" +
+                  system,
+              "echo ran", AllOf(HasSubstr("ran\n"), HasSubstr("/srv\n"), HasSubstr("wrote\n0\n"))},
+             {"mark", "", "ls /srv/tree/mark", "/srv/tree/mark\n0\n"},
+             {"no-mask", "SystemCallFilter=~rt_sigprocmask\nSystemCallErrorNumber=EPERM\n",
+              "grep SigBlk /proc/self/status", "SigBlk:\t0000000000000000\n0\n"},
+             {"subgroup", "User=daemon\nDelegate=yes\nDelegateSubgroup=own\n",
+              "g=/sys/fs/cgroup$(sed -n s/^0:://p /proc/self/cgroup); mkdir $g/a && echo $$ > "
+              "$g/a/cgroup.procs && "
+              "echo $$ > $g/cgroup.procs && rmdir $g/a && echo moved",
+              "moved\n0\n"}},
+            "few-files.service");
+        EXPECT_TRUE(machine.logs("few-files.service: Deactivated successfully."));
+    });
+}
+
 TEST(CommandSandbox, EnvironmentAndAttributes) {
     expect_to_see(
         "User=daemon\nLimitNOFILE=123:456\nUMask=0027\nNice=5\nOOMScoreAdjust=77\nCPUSchedulingPolicy=batch\n"
@@ -183,6 +308,8 @@ TEST(CommandSandbox, FailuresHaveTheirStatus) {
             all += " " + name;
         }
         machine.boot(all);
+        EXPECT_TRUE(
+            machine.logs("case0.service: Changing to the requested working directory /nowhere failed"));
         for (size_t i = 0; i < std::size(cases); i++)
             EXPECT_TRUE(machine.logs("case" + std::to_string(i) +
                                      ".service: Main process exited, code=exited, status=" + cases[i].second))

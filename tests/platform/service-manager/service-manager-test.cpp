@@ -295,7 +295,7 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
         machine.folder.file(units + "default.target", "[Unit]\nRequires=mine.service\nAfter=mine.service\n");
         machine.folder.file(
             units + "mine.service",
-            "[Service]\nType=oneshot\nRemainAfterExit=yes\nPrivateUsers=yes\nPrivateTmp=yes\n"
+            "[Service]\nType=oneshot\nRemainAfterExit=yes\nPrivateTmp=yes\n"
             "ProtectSystem=strict\nReadWritePaths=/srv\nExecStop=/bin/sh -c 'echo bye >> /srv/seen'\n" +
                 shell("exec > /srv/seen 2>&1; id -u; ls -A /tmp; touch /usr/mine; echo done"));
         machine.folder.file(units + "exit.target", "[Unit]\nDefaultDependencies=no\nAfter=shutdown.target\n"
