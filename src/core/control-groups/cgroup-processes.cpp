@@ -258,6 +258,8 @@ int on_cgroup_empty_event(cv_event_source *s, void *manager) {
     (void) unit_check_oom(u);
     (void) unit_check_zelmd_kill(u);
     unit_add_to_gc_queue(u);
+    if (u->cgroup_path && cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) == 0)
+        return 0; // others came meanwhile
     if (UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)))
         unit_prune_cgroup(u);
     else if (UNIT_VTABLE(u)->notify_cgroup_empty)

@@ -236,6 +236,7 @@ struct Manager {
     Hashmap *exec_shared_runtime_by_id;
 
     cv_device_monitor *device_monitor;
+    bool devices_listed; // completely, the last time that they were
     Hashmap *devices_by_sysfs;
     libmnt_monitor *mount_monitor;
     cv_event_source *mount_event_source;

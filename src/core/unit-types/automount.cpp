@@ -62,7 +62,8 @@ static void automount_init(Unit *u) {
 // ---- Answering the kernel ----
 
 static int open_mount(Automount *a) {
-    return open_ioctl_fd(a->meta.manager->dev_autofs_fd, a->where, a->dev_id);
+    const int dev_autofs_fd = a->meta.manager->dev_autofs_fd;
+    return dev_autofs_fd < 0 || !a->where ? -EBADF : open_ioctl_fd(dev_autofs_fd, a->where, a->dev_id);
 }
 
 // Whoever waits for the directory goes on.
@@ -81,14 +82,14 @@ static void answer(Automount *a, Set *tokens, int status) {
                                  status);
 }
 
-static void unmount_autofs(Automount *a) {
-    if (a->pipe_fd < 0)
-        return;
+static void close_pipe(Automount *a) {
     a->pipe_event_source = cv_event_source_disable_unref(a->pipe_event_source);
     a->pipe_fd = safe_close(a->pipe_fd);
-    // The next manager takes the mount over with all that waits there.
-    if (IN_SET(a->meta.manager->objective, MANAGER_RELOAD, MANAGER_REEXECUTE))
-        return;
+}
+
+// Nobody may wait for a mount point that isn't served any more.
+static void remove_mount_point(Automount *a) {
+    close_pipe(a);
     answer(a, a->tokens, -EHOSTDOWN);
     answer(a, a->expire_tokens, -EHOSTDOWN);
     if (!a->where)
@@ -96,6 +97,15 @@ static void unmount_autofs(Automount *a) {
     const int r = repeat_unmount(a->where, MNT_DETACH | UMOUNT_NOFOLLOW);
     if (r < 0)
         log_unit_error_errno(&a->meta, r, "Failed to unmount: %m");
+}
+
+static void unmount_autofs(Automount *a) {
+    if (a->pipe_fd < 0)
+        return;
+    // The next manager takes the mount over with all that waits there.
+    if (IN_SET(a->meta.manager->objective, MANAGER_RELOAD, MANAGER_REEXECUTE))
+        return close_pipe(a);
+    remove_mount_point(a);
 }
 
 static void automount_done(Unit *u) {
@@ -492,19 +502,28 @@ static void automount_shutdown(Manager *m) {
 
 // ---- Telling and restoring ----
 
+static int serve_again(Automount *a) {
+    Manager *m = a->meta.manager;
+    TRY(set_where(a));
+    if (a->pipe_fd < 0)
+        return -EBADF;
+    TRY(open_dev_autofs(m));
+    TRY(cv_event_add_io(m->event, &a->pipe_event_source, a->pipe_fd, EPOLLIN, dispatch_io, a));
+    (void) cv_event_source_set_description(a->pipe_event_source, "automount-io");
+    return 0;
+}
+
 static int automount_coldplug(Unit *u) {
     Automount *a = as<Automount>(u);
     check(a->state == AUTOMOUNT_DEAD);
     if (!IN_SET(a->deserialized_state, AUTOMOUNT_WAITING, AUTOMOUNT_RUNNING))
         return 0;
-    TRY(set_where(a));
-    TRY(open_dev_autofs(u->manager));
-    if (a->pipe_fd < 0) {
-        log_unit_error(u, "The automount point's pipe got lost, so it can't be served any more.");
+    const int r = serve_again(a);
+    if (r < 0) {
+        log_unit_error_errno(u, r, "Failed to serve the automount point any longer, removing it: %m");
+        remove_mount_point(a);
         return 0;
     }
-    TRY(cv_event_add_io(u->manager->event, &a->pipe_event_source, a->pipe_fd, EPOLLIN, dispatch_io, a));
-    (void) cv_event_source_set_description(a->pipe_event_source, "automount-io");
     if (a->deserialized_state == AUTOMOUNT_RUNNING)
         start_expiring_or_warn(a);
     set_state(a, a->deserialized_state);
@@ -540,13 +559,9 @@ static int automount_deserialize_item(Unit *u, const char *key, const char *valu
     Automount *a = as<Automount>(u);
     if (streq(key, "state"))
         read_state(value, &a->deserialized_state, automount_state_from_string);
-    else if (streq(key, "result")) {
-        const AutomountResult result = automount_result_from_string(value);
-        if (result < 0)
-            log_unit_debug(u, "Failed to parse result value: %s", value);
-        else if (result != AUTOMOUNT_SUCCESS)
-            a->result = result;
-    } else if (streq(key, "dev-id")) {
+    else if (streq(key, "result"))
+        read_result(u, value, &a->result, automount_result_from_string);
+    else if (streq(key, "dev-id")) {
         if (safe_atollu(value, &a->dev_id) < 0)
             log_unit_debug(u, "Failed to parse dev-id value: %s", value);
     } else if (streq(key, "token"))

@@ -146,16 +146,6 @@ void finish_command(Type *o, const char *kind, const char *name, bool success, p
     unit_log_process_exit(&o->meta, kind, name, success, code, status);
 }
 
-template <typename Result>
-void read_result(Unit *u, const char *value, Result *ret, Result (*from_string)(const char *),
-                 const char *what = "result") {
-    const Result result = from_string(value);
-    if (result < 0)
-        log_unit_debug(u, "Failed to parse %s value: %s", what, value);
-    else if (result != Result())
-        *ret = result;
-}
-
 template <typename Type> int can_clean_directories(Unit *u, unsigned *ret_mask) {
     ExecCleanMask mask;
     TRY(exec_context_get_clean_mask(&as<Type>(u)->exec_context, &mask));

@@ -130,13 +130,12 @@ static void update_bind_mounts(Device *d, cv_device *device) {
     d->bind_mounts = bound > 0;
     if (!d->bind_mounts)
         return;
-    // Mounts that were loaded before the device was known. New edges change the map, so it is read first.
-    OwnedBlock<Unit *> requiring;
-    const int n = unit_get_dependency_array(&d->meta, UNIT_ATOM_PROPAGATE_STOP, Out(requiring));
-    for (int i = 0; i < n; i++) {
-        if (requiring[i]->type != UNIT_MOUNT)
+    // Mounts that were loaded before the device was known.
+    const auto *requiring = hashmap_get<Hashmap>(d->meta.dependencies, number_pointer(UNIT_REQUIRED_BY));
+    for (const auto &[mount, info] : entries<Unit, void>(requiring)) {
+        if (mount->type != UNIT_MOUNT)
             continue;
-        const int r = unit_add_dependency(requiring[i], UNIT_BINDS_TO, &d->meta, true, UNIT_DEPENDENCY_VORN);
+        const int r = unit_add_dependency(mount, UNIT_BINDS_TO, &d->meta, true, UNIT_DEPENDENCY_VORN);
         if (r < 0)
             log_unit_warning_errno(
                 &d->meta, r, "Failed to add BindsTo= dependency between device and mount unit, ignoring: %m");
@@ -441,8 +440,7 @@ static int enumerate(Manager *m) {
 
 void device_enumerate(Manager *m) {
     check(m);
-    if (enumerate(m) < 0)
-        device_shutdown(m);
+    m->devices_listed = enumerate(m) >= 0; // else, events still come
 }
 
 void device_shutdown(Manager *m) {

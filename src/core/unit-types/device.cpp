@@ -151,7 +151,10 @@ void device_update_found_by_sysfs(Manager *m, const char *sysfs, DeviceFound fou
 
 static void device_catchup(Unit *u) {
     Device *d = as<Device>(u);
-    device_update_found_one(d, d->enumerated_found, DEVICE_FOUND_MASK);
+    // Where the devices can't be listed, the old manager's knowledge is the best there is.
+    device_update_found_one(d, d->enumerated_found,
+                            u->manager->devices_listed ? DEVICE_FOUND_MASK
+                                                       : DEVICE_FOUND_MASK & ~DEVICE_FOUND_VORN);
 }
 
 static bool exists(const char *sysfs) {
@@ -167,7 +170,7 @@ static int device_coldplug(Unit *u) {
     DeviceFound found = d->deserialized_found;
     DeviceState state = d->deserialized_state;
     // What the device manager of the old root knew is no longer true until the new one says it again.
-    if (u->manager->switching_root && !(d->enumerated_found & DEVICE_FOUND_VORN)) {
+    if (u->manager->switching_root && u->manager->devices_listed && !(d->enumerated_found & DEVICE_FOUND_VORN)) {
         found &= ~DEVICE_FOUND_VORN;
         if (state == DEVICE_PLUGGED)
             state = DEVICE_TENTATIVE;
@@ -273,7 +276,8 @@ static int device_deserialize_item(Unit *u, const char *key, const char *value, 
     else if (streq(key, "path"))
         keep_first(d->path);
     else if (streq(key, "state"))
-        read_state(value, &d->deserialized_state, device_state_from_string);
+        read_state(value, &d->deserialized_state, device_state_from_string,
+                   "Failed to parse state value, ignoring: %s");
     else if (streq(key, "found")) {
         const int r = found_from_string(value, &d->deserialized_found);
         if (r < 0)

@@ -12,6 +12,7 @@
 #include <initializer_list>
 #include <sys/epoll.h>
 #include <sys/inotify.h>
+#include <sys/ioctl.h>
 
 static constexpr NameTable<PathType, _PATH_TYPE_MAX> types{{
     {PATH_EXISTS, "PathExists"},
@@ -112,10 +113,16 @@ int path_spec_watch(PathSpec *s, cv_event_io_handler handler) {
     check(handler);
     check(!strstr(s->path, "//"));
     path_spec_unwatch(s);
+    s->primary_wd = 0; // the numbers begin anew
     const int r = start_watching(s, handler);
     if (r < 0)
         path_spec_unwatch(s);
     return r;
+}
+
+bool path_spec_has_more_events(const PathSpec *s) {
+    int left;
+    return IN_SET(s->type, PATH_CHANGED, PATH_MODIFIED) && ioctl(s->inotify_fd, FIONREAD, &left) == 0 && left > 0;
 }
 
 int path_spec_fd_event(PathSpec *s, uint32_t events) {

@@ -228,7 +228,7 @@ static int dispatch_io(cv_event_source *, int, uint32_t events, void *spec) {
         enter_dead(p, PATH_FAILURE_RESOURCES);
     else if (r > 0)
         enter_running(p, s->path);
-    else
+    else if (!path_spec_has_more_events(s)) // new watches would forget them
         enter_waiting(p, AfterEvent);
     return 0;
 }
@@ -349,13 +349,9 @@ static int path_deserialize_item(Unit *u, const char *key, const char *value, FD
     Path *p = as<Path>(u);
     if (streq(key, "state"))
         read_state(value, &p->deserialized_state, path_state_from_string);
-    else if (streq(key, "result")) {
-        const PathResult result = path_result_from_string(value);
-        if (result < 0)
-            log_unit_debug(u, "Failed to parse result value: %s", value);
-        else if (result != PATH_SUCCESS)
-            p->result = result;
-    } else if (streq(key, "path-spec"))
+    else if (streq(key, "result"))
+        read_result(u, value, &p->result, path_result_from_string);
+    else if (streq(key, "path-spec"))
         restore_spec(p, value);
     else if (streq(key, "trigger-ratelimit"))
         deserialize_ratelimit(&p->trigger_limit, key, value);

@@ -59,6 +59,7 @@ int path_spec_watch(PathSpec *s, cv_event_io_handler handler);
 void path_spec_unwatch(PathSpec *s);
 // 1: something happened to the path itself.
 int path_spec_fd_event(PathSpec *s, uint32_t events);
+bool path_spec_has_more_events(const PathSpec *s); // where each one counts
 void path_spec_done(PathSpec *s);
 void path_free_specs(Path *p);
 

@@ -56,6 +56,8 @@ static bool has_timer(ScopeState state) {
 static void set_state(Scope *s, ScopeState state) {
     if (!has_timer(state))
         s->timer_event_source = cv_event_source_disable_unref(s->timer_event_source);
+    if (state != SCOPE_START_CHOWN)
+        pidref_done(&s->control_pid);
     if (!is_over(s->state) && is_over(state)) {
         unit_unwatch_all_pids(&s->meta);
         unit_dequeue_rewatch_pids(&s->meta);
@@ -66,6 +68,7 @@ static void set_state(Scope *s, ScopeState state) {
 static void scope_init(Unit *u) {
     Scope *s = as<Scope>(u);
     check(u->load_state == UNIT_STUB);
+    s->control_pid = PIDREF_NULL;
     s->runtime_max_usec = USEC_INFINITY;
     s->timeout_stop_usec = u->manager->defaults.timeout_stop_usec;
     s->oom_policy = _OOM_POLICY_INVALID;
@@ -82,6 +85,7 @@ static void scope_done(Unit *u) {
     Scope *s = as<Scope>(u);
     forget_controller(s);
     s->timer_event_source = cv_event_source_disable_unref(s->timer_event_source);
+    pidref_done(&s->control_pid);
     free(s->user);
     free(s->group);
     s->user = s->group = nullptr;
@@ -297,6 +301,8 @@ static int enter_start_chown(Scope *s) {
     if (TRY(unit_fork_helper_process(u, "(cv-chown-cgroup)", &child)) == 0)
         hand_over_group(s);
     TRY(unit_watch_pidref(u, &child, true));
+    s->control_pid = child;
+    child = PIDREF_NULL;
     disarm.dismiss();
     set_state(s, SCOPE_START_CHOWN);
     return 1;
@@ -318,9 +324,9 @@ static int scope_start(Unit *u) {
 
 // ---- Events ----
 
-static void scope_sigchld_event(Unit *u, pid_t, int code, int status) {
+static void scope_sigchld_event(Unit *u, pid_t pid, int code, int status) {
     Scope *s = as<Scope>(u);
-    if (s->state != SCOPE_START_CHOWN) {
+    if (s->state != SCOPE_START_CHOWN || pid != s->control_pid.pid) {
         (void) unit_enqueue_rewatch_pids(u);
         return;
     }
@@ -381,8 +387,11 @@ int scope_abandon(Scope *s) {
 static usec_t restored_deadline(Scope *s) {
     if (s->deserialized_state == SCOPE_RUNNING)
         return runtime_deadline(s);
+    const usec_t since = s->meta.state_change_timestamp.monotonic;
+    if (s->deserialized_state == SCOPE_START_CHOWN)
+        return usec_add(since, s->meta.manager->defaults.timeout_start_usec);
     if (is_stopping(s->deserialized_state))
-        return usec_add(s->meta.state_change_timestamp.monotonic, s->timeout_stop_usec);
+        return usec_add(since, s->timeout_stop_usec);
     return USEC_INFINITY;
 }
 
@@ -425,6 +434,7 @@ static int scope_serialize(Unit *u, FILE *f, FDSet *fds) {
     (void) serialize_item(f, "was-abandoned", yes_no(s->was_abandoned));
     if (s->controller)
         (void) serialize_item(f, "controller", s->controller);
+    (void) serialize_pidref(f, fds, "control-pid", &s->control_pid);
     for (const PidRef *pid : values<PidRef>(u->pids))
         (void) serialize_pidref(f, fds, "pids", pid);
     return 0;
@@ -443,6 +453,9 @@ static int scope_deserialize_item(Unit *u, const char *key, const char *value, F
     } else if (streq(key, "controller")) {
         if (free_and_strdup(&s->controller, value) < 0)
             return log_oom();
+    } else if (streq(key, "control-pid")) {
+        if (!pidref_is_set(&s->control_pid))
+            (void) deserialize_pidref(fds, value, &s->control_pid);
     } else if (streq(key, "pids")) {
         PidRef pid;
         OnExit done([&] { pidref_done(&pid); });

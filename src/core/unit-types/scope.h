@@ -1,5 +1,6 @@
 #pragma once
 // A scope groups processes that others started, so that they can be limited and stopped together.
+#include "basic/process/process-reference.h"
 #include "core/control-groups/cgroup-settings.h"
 #include "core/execution/kill-settings.h"
 #include "core/manager/manager.h"
@@ -29,6 +30,7 @@ struct Scope {
     cv_bus_track *controller_track;
     bool was_abandoned;
     cv_event_source *timer_event_source;
+    PidRef control_pid; // gives a delegated group to its owner
 
     char *user, *group; // whom a delegated control group belongs to
     OOMPolicy oom_policy;

@@ -187,7 +187,8 @@ static int slice_serialize(Unit *u, FILE *f, FDSet *) {
 
 static int slice_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
     if (streq(key, "state"))
-        read_state(value, &as<Slice>(u)->deserialized_state, slice_state_from_string);
+        read_state(value, &as<Slice>(u)->deserialized_state, slice_state_from_string,
+                   "Failed to parse state value %s");
     else
         log_debug("Unknown serialization key '%s'", key);
     return 0;

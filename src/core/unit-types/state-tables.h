@@ -69,12 +69,24 @@ int can_start(Type *object, void (*enter_dead)(Type *, Result), Result start_lim
     return r < 0 ? r : 1;
 }
 
-template <typename State> void read_state(const char *value, State *ret, State (*from_string)(const char *)) {
+template <typename State>
+void read_state(const char *value, State *ret, State (*from_string)(const char *),
+                const char *failure = "Failed to parse state value: %s") {
     const State state = from_string(value);
     if (state < 0)
-        log_debug("Failed to parse state value %s", value);
+        log_debug(failure, value);
     else
         *ret = state;
+}
+
+template <typename Result>
+void read_result(Unit *u, const char *value, Result *ret, Result (*from_string)(const char *),
+                 const char *what = "result") {
+    const Result result = from_string(value);
+    if (result < 0)
+        log_unit_debug(u, "Failed to parse %s value: %s", what, value);
+    else if (result != Result())
+        *ret = result;
 }
 
 // Everything that isn't needed to shut down goes before.

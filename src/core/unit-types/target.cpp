@@ -68,7 +68,8 @@ static int target_serialize(Unit *u, FILE *f, FDSet *) {
 
 static int target_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
     if (streq(key, "state"))
-        read_state(value, &as<Target>(u)->deserialized_state, target_state_from_string);
+        read_state(value, &as<Target>(u)->deserialized_state, target_state_from_string,
+                   "Failed to parse state value %s");
     else
         log_debug("Unknown serialization key '%s'", key);
     return 0;

@@ -233,7 +233,7 @@ static int stamp_folder(Timer *t, OwnedString &ret) {
         ret = OwnedString(strdup(system_folder));
         return 0;
     }
-    if (const char *data = getenv("XDG_DATA_HOME")) {
+    if (const char *data = getenv("XDG_DATA_HOME"); data && path_is_absolute(data)) {
         ret = strjoin(data, "/corvane/timers");
         return 0;
     }

@@ -253,13 +253,9 @@ static int timer_deserialize_item(Unit *u, const char *key, const char *value, F
     Timer *t = as<Timer>(u);
     if (streq(key, "state"))
         read_state(value, &t->deserialized_state, timer_state_from_string);
-    else if (streq(key, "result")) {
-        const TimerResult result = timer_result_from_string(value);
-        if (result < 0)
-            log_unit_debug(u, "Failed to parse result value: %s", value);
-        else if (result != TIMER_SUCCESS)
-            t->result = result;
-    } else if (streq(key, "last-trigger-realtime"))
+    else if (streq(key, "result"))
+        read_result(u, value, &t->result, timer_result_from_string);
+    else if (streq(key, "last-trigger-realtime"))
         (void) deserialize_usec(value, &t->last_trigger.realtime);
     else if (streq(key, "last-trigger-monotonic"))
         (void) deserialize_usec(value, &t->last_trigger.monotonic);

@@ -24,7 +24,7 @@ int unit_freezer_state_kernel(Unit *u, FreezerState *ret) {
 static int unit_freezer_action(Unit *u, FreezerAction action) {
     const UnitVTable *type = UNIT_VTABLE(u);
     const auto operation = action == FREEZER_FREEZE ? type->freeze : type->thaw;
-    if (!operation || !cg_freezer_supported())
+    if (!operation || !cg_freezer_supported() || (action == FREEZER_FREEZE && !unit_can_freeze(u)))
         return -EOPNOTSUPP;
     if (u->job)
         return -EBUSY;
