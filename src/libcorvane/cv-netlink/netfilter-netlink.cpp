@@ -57,7 +57,8 @@ static int new_bracket(cv_netlink *nl, uint8_t subsystem, uint16_t message_type,
     return cv_netlink_message_set_flags(*ret, NLM_F_REQUEST);
 }
 
-int cv_nfnl_send_batch(cv_netlink *nl, cv_netlink_message **messages, size_t count, uint32_t **ret_serials) {
+static int send_batch(cv_netlink *nl, cv_netlink_message **messages, size_t count, uint32_t *ret_first,
+                      uint32_t **ret_serials) {
     check_return(nl, -EINVAL);
     check_return(!netlink_pid_changed(nl), -ECHILD);
     check_return(messages && count > 0, -EINVAL);
@@ -90,17 +91,32 @@ int cv_nfnl_send_batch(cv_netlink *nl, cv_netlink_message **messages, size_t cou
     }
     if (writev(nl->fd, parts.get(), static_cast<int>(count + 2)) < 0)
         return -errno;
+    *ret_first = begin->header->nlmsg_seq;
     if (ret_serials)
         *ret_serials = serials.release();
     return 0;
 }
 
+int cv_nfnl_send_batch(cv_netlink *nl, cv_netlink_message **messages, size_t count, uint32_t **ret_serials) {
+    uint32_t first;
+    return send_batch(nl, messages, count, &first, ret_serials);
+}
+
 int cv_nfnl_call_batch(cv_netlink *nl, cv_netlink_message **messages, size_t count, uint64_t timeout_usec,
                        cv_netlink_message ***ret_replies) {
+    uint32_t first;
     OwnedBlock<uint32_t> serials;
     OwnedBlock<cv_netlink_message *> replies(TRY_NEW(allocate_zeroed<cv_netlink_message *>(count)));
-    TRY(cv_nfnl_send_batch(nl, messages, count, Out(serials)));
+    TRY(send_batch(nl, messages, count, &first, Out(serials)));
+
+    // What stops the whole batch is answered to its first message, and maybe only there. All answers have come by now.
+    while (TRY(socket_read_message(nl)) > 0)
+        ;
     int result = 0;
+    if (hashmap_contains(nl->received_by_serial, serial_key(first))) {
+        result = cv_netlink_read(nl, first, 1, nullptr);
+        timeout_usec = 1;
+    }
     for (size_t i = 0; i < count; i++) {
         const int r = cv_netlink_read(nl, serials[i], timeout_usec, &replies[i]);
         result = result == 0 && r < 0 ? r : result;

@@ -335,6 +335,8 @@ TEST(NetfilterNetlink, CarriesOutBatchesWhollyOrNotAtAll) {
         EXPECT_EQ(batch(true, "first", 0), -EEXIST);
         EXPECT_EQ(batch(false, "second", 0), -ENOENT) << "takes out an element that isn't there";
         EXPECT_EQ(batch(true, "second", 0), 0) << "the failed one left nothing";
+        ASSERT_EQ(setresuid(1, 1, 1), 0);
+        EXPECT_EQ(batch(true, "third", 0), -EPERM) << "the kernel refuses it as a whole";
         EXPECT_EQ(process_all(nl.get()), 0) << "no answers pile up";
 
         OwnedNetlinkMessage m;
