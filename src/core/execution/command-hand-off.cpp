@@ -2,6 +2,7 @@
 
 #include "basic/files/environment-files.h"
 #include "basic/files/proc-descriptor.h"
+#include "basic/files/regular-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log-context.h"
@@ -41,7 +42,11 @@ static void report_invalid(const char *assignment, void *userdata) {
 
 static int merge_file(const Unit *unit, const char *path, OwnedStrings &environment) {
     OwnedStrings assignments;
-    TRY(load_env_file(nullptr, path, Out(assignments)));
+    OwnedStream file;
+    if (path_equal(path, "/dev/null"))
+        return 0;
+    TRY(fopen_regular(path, nullptr, {}, nullptr, Out(file)));
+    TRY(load_env_file(file.get(), path, Out(assignments)));
     EnvironmentSource source = {unit, path};
     if (assignments)
         strv_env_clean_with_callback(assignments.get(), report_invalid, &source);

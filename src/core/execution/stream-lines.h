@@ -45,8 +45,9 @@ int read_section(const StreamLine<Record> (&lines)[n], Record &r, FILE *f, FDSet
                 TRY(line.read(r, value, fds));
                 break;
             }
-        if (!value)
-            log_warning("Failed to parse serialized line, ignoring: %s", text.get());
+        if (!value) // its value may be a secret
+            log_warning("Failed to parse serialized line, ignoring: %.*s",
+                        static_cast<int>(strcspn(text.get(), "=")), text.get());
     }
 }
 

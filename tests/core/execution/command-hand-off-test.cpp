@@ -7,6 +7,7 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 using testing::MatchesRegex;
 
@@ -98,8 +99,11 @@ TEST_F(HandOff, ReadsEnvironmentFiles) {
 }
 
 TEST_F(HandOff, FailsWithoutAnEnvironmentFileThatMustBeThere) {
-    for (const auto &[pattern, result] :
-         {std::pair("relative", -EINVAL), std::pair("/nonexistent", -ENOENT)}) {
+    const ScratchFolder folder;
+    const std::string fifo = folder.path("fifo"); // which nobody writes to
+    ASSERT_EQ(mkfifo(fifo.c_str(), 0600), 0);
+    for (const auto &[pattern, result] : {std::pair("relative", -EINVAL), std::pair("/nonexistent", -ENOENT),
+                                          std::pair(fifo.c_str(), -EBADFD)}) {
         context.environment_files = strv_free(context.environment_files);
         ASSERT_EQ(strv_extend(&context.environment_files, pattern), 0);
         EXPECT_EQ(spawn(), result);
