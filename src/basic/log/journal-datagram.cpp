@@ -108,7 +108,7 @@ int JournalDatagram::send() const {
     datagram.msg_iovlen = count_;
     ssize_t n;
     do
-        n = sendmsg(log_state.journal_fd, &datagram, MSG_NOSIGNAL);
+        n = sendmsg(log_state.journal, &datagram, MSG_NOSIGNAL);
     while (n < 0 && errno == EINTR);
     return n < 0 ? -errno : 1;
 }

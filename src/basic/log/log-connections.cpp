@@ -22,17 +22,6 @@ constexpr size_t SEND_BUFFER_SIZE = 8 * 1024 * 1024;
 constexpr sockaddr_un journal_address = {AF_UNIX, "/run/corvane/journal/socket"};
 constexpr sockaddr_un syslog_address = {AF_UNIX, "/dev/log"};
 
-static void close_above_stderr(int &fd) {
-    if (fd > STDERR_FILENO)
-        safe_close(fd);
-    fd = -EBADF;
-}
-
-void log_close_journal() { log_state.journal_fd = safe_close(log_state.journal_fd); }
-void log_close_syslog() { log_state.syslog_fd = safe_close(log_state.syslog_fd); }
-void log_close_kmsg() { log_state.kmsg_fd = safe_close(log_state.kmsg_fd); }
-void log_close_console() { close_above_stderr(log_state.console_fd); }
-
 static int create_log_socket(int type) {
     OwnedFd fd(socket(AF_UNIX, type | SOCK_CLOEXEC, 0));
     if (!fd)
@@ -46,53 +35,52 @@ static int create_log_socket(int type) {
     return fd.release();
 }
 
-static int connect_log_socket(int type, const sockaddr_un &address, int *ret) {
+static int connect_log_socket(int type, const sockaddr_un &address, LogConnection &connection) {
     OwnedFd fd(create_log_socket(type));
     if (!fd)
         return fd.get();
     if (connect(fd.get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) < 0)
         return -errno;
-    *ret = fd.release();
+    connection.open(fd.release());
     return 0;
 }
 
 int log_open_journal() {
-    if (log_state.journal_fd >= 0)
+    if (log_state.journal >= 0)
         return 0;
-    return connect_log_socket(SOCK_DGRAM, journal_address, &log_state.journal_fd);
+    return connect_log_socket(SOCK_DGRAM, journal_address, log_state.journal);
 }
 
 static int log_open_syslog() {
-    if (log_state.syslog_fd >= 0)
+    if (log_state.syslog >= 0)
         return 0;
     log_state.syslog_is_stream = false;
-    if (connect_log_socket(SOCK_DGRAM, syslog_address, &log_state.syslog_fd) >= 0)
+    if (connect_log_socket(SOCK_DGRAM, syslog_address, log_state.syslog) >= 0)
         return 0;
-    TRY(connect_log_socket(SOCK_STREAM, syslog_address, &log_state.syslog_fd));
+    TRY(connect_log_socket(SOCK_STREAM, syslog_address, log_state.syslog));
     log_state.syslog_is_stream = true;
     return 0;
 }
 
 int log_open_kmsg() {
-    if (log_state.kmsg_fd >= 0)
+    if (log_state.kmsg >= 0)
         return 0;
     const int fd = open("/dev/kmsg", O_WRONLY | O_NOCTTY | O_CLOEXEC);
     if (fd < 0)
         return -errno;
-    log_state.kmsg_fd = fd_move_above_stdio(fd);
+    log_state.kmsg.open(fd_move_above_stdio(fd));
     return 0;
 }
 
 int log_open_console() {
     if (!log_state.always_reopen_console) {
-        log_close_console();
-        log_state.console_fd = STDERR_FILENO;
+        log_state.console.replace(STDERR_FILENO);
         return 0;
     }
-    if (log_state.console_fd > STDERR_FILENO)
+    if (log_state.console > STDERR_FILENO)
         return 0;
-    log_state.console_fd =
-        fd_move_above_stdio(TRY(open_terminal("/dev/console", O_WRONLY | O_NOCTTY | O_CLOEXEC)));
+    log_state.console.replace(
+        fd_move_above_stdio(TRY(open_terminal("/dev/console", O_WRONLY | O_NOCTTY | O_CLOEXEC))));
     return 0;
 }
 
@@ -114,9 +102,9 @@ int log_open() {
     const KeepErrno keep;
     const LogTarget target = log_state.target;
     if (target == LOG_TARGET_NULL) {
-        log_close_journal();
-        log_close_syslog();
-        log_close_console();
+        log_state.journal.close();
+        log_state.syslog.close();
+        log_state.console.close();
         return 0;
     }
 
@@ -124,45 +112,47 @@ int log_open() {
         target == LOG_TARGET_CONSOLE || target == LOG_TARGET_CONSOLE_PREFIXED || target == LOG_TARGET_AUTO;
     if (!wants_console || getpid_cached() == 1 || stderr_is_journal()) {
         if (!log_state.prohibit_ipc && target_uses_journal(target) && log_open_journal() >= 0) {
-            log_close_syslog();
-            log_close_console();
+            log_state.syslog.close();
+            log_state.console.close();
             return 0;
         }
         if (!log_state.prohibit_ipc && target_uses_syslog(target) && log_open_syslog() >= 0) {
-            log_close_journal();
-            log_close_console();
+            log_state.journal.close();
+            log_state.console.close();
             return 0;
         }
         if (target_uses_kmsg(target) && log_open_kmsg() >= 0) {
-            log_close_journal();
-            log_close_syslog();
-            log_close_console();
+            log_state.journal.close();
+            log_state.syslog.close();
+            log_state.console.close();
             return 0;
         }
     }
-    log_close_journal();
-    log_close_syslog();
+    log_state.journal.close();
+    log_state.syslog.close();
     return log_open_console();
 }
 
 void log_close() {
-    log_close_journal();
-    log_close_syslog();
-    log_close_kmsg();
-    log_close_console();
+    log_state.journal.close();
+    log_state.syslog.close();
+    log_state.kmsg.close();
+    log_state.console.close();
 }
 
 void log_forget_fds() {
-    log_state.console_fd = log_state.kmsg_fd = log_state.syslog_fd = log_state.journal_fd = -EBADF;
+    for (LogConnection *connection :
+         {&log_state.console, &log_state.kmsg, &log_state.syslog, &log_state.journal})
+        connection->forget();
 }
 
 int log_dup_console() {
-    if (log_state.console_fd < 0 || log_state.console_fd > STDERR_FILENO)
+    if (log_state.console < 0 || log_state.console > STDERR_FILENO)
         return 0;
-    const int copy = fcntl(log_state.console_fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    const int copy = fcntl(log_state.console, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
     if (copy < 0)
         return -errno;
-    log_state.console_fd = copy;
+    log_state.console.replace(copy);
     return 0;
 }
 

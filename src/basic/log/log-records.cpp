@@ -91,7 +91,7 @@ static size_t find_text(const struct iovec *fields, size_t count) {
 
 // True when the log daemon has the record.
 static bool send_record(const LogMessage &message, const struct iovec *fields, size_t count) {
-    if (!target_uses_journal(log_state.target) || log_state.journal_fd < 0)
+    if (!target_uses_journal(log_state.target) || log_state.journal < 0)
         return false;
     JournalDatagram datagram(message);
     // Where some have to be left out, the text goes first.
@@ -141,7 +141,7 @@ static bool send_formatted(const LogMessage &message, const char *format, va_lis
     struct iovec fields[FIELDS_MAX];
     size_t count = 0;
     const bool sent =
-        log_state.journal_fd >= 0 &&
+        log_state.journal >= 0 &&
         log_format_iovec(fields, FIELDS_MAX, &count, false, message.error, format, arguments) >= 0 &&
         send_record(message, fields, count);
     while (count > 0)

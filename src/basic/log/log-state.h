@@ -1,18 +1,42 @@
 #pragma once
-// The logger's settings and connections. Plain variables without locks: programs set them up before they have
-// threads.
+// The logger's settings and connections. The settings are plain variables without locks: programs set them up
+// before they have threads.
+#include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 
+#include <atomic>
 #include <errno.h>
 #include <unistd.h>
+
+// Where log lines go. Many threads may find at once that the other side has gone, or open it again.
+class LogConnection {
+public:
+    constexpr explicit LogConnection(int fd = -EBADF) : fd_(fd) {}
+    operator int() const { return fd_.load(std::memory_order_relaxed); }
+
+    // Who takes the number out closes it. Standard error stays open.
+    void replace(int fd) {
+        const int old = fd_.exchange(fd);
+        if (old > STDERR_FILENO)
+            safe_close(old);
+    }
+    void close() { replace(-EBADF); }
+    // Keeps what another thread has opened meanwhile.
+    void open(int fd) {
+        int closed = -EBADF;
+        if (!fd_.compare_exchange_strong(closed, fd))
+            safe_close(fd);
+    }
+    void forget() { fd_ = -EBADF; }
+
+private:
+    std::atomic<int> fd_;
+};
 
 struct LogState {
     LogTarget target = LOG_TARGET_CONSOLE;
     int facility = LOG_DAEMON;
-    int console_fd = STDERR_FILENO;
-    int kmsg_fd = -EBADF;
-    int syslog_fd = -EBADF;
-    int journal_fd = -EBADF;
+    LogConnection console{STDERR_FILENO}, kmsg, syslog, journal;
     bool syslog_is_stream = false;
     int show_color = -1; // unset; above 0 means on
     bool show_location = false;
@@ -53,7 +77,3 @@ inline int with_facility(int level) { return level & LOG_FACMASK ? level : level
 int log_open_journal();
 int log_open_kmsg();
 int log_open_console();
-void log_close_journal();
-void log_close_syslog();
-void log_close_kmsg();
-void log_close_console(); // standard error stays open

@@ -32,7 +32,7 @@ template <size_t max> struct Record {
 };
 
 int write_to_journal(const LogMessage &message) {
-    if (log_state.journal_fd < 0)
+    if (log_state.journal < 0)
         return 0;
     JournalDatagram datagram(message);
     Record<4> field;
@@ -45,7 +45,7 @@ int write_to_journal(const LogMessage &message) {
 }
 
 int write_to_syslog(const LogMessage &message) {
-    if (log_state.syslog_fd < 0)
+    if (log_state.syslog < 0)
         return 0;
     char priority[NUMBER_TEXT], date[64], process[NUMBER_TEXT];
     const time_t seconds = static_cast<time_t>(now(CLOCK_REALTIME) / USEC_PER_SEC);
@@ -70,7 +70,7 @@ int write_to_syslog(const LogMessage &message) {
     packet.msg_iov = record.parts;
     packet.msg_iovlen = record.count;
     for (;;) {
-        const ssize_t n = sendmsg(log_state.syslog_fd, &packet, MSG_NOSIGNAL);
+        const ssize_t n = sendmsg(log_state.syslog, &packet, MSG_NOSIGNAL);
         if (n < 0 && errno == EINTR)
             continue;
         if (n < 0)
@@ -94,7 +94,7 @@ static size_t piece_of(const char *text, size_t length, size_t room) {
 int write_to_kmsg(const LogMessage &message) {
     static thread_local RateLimit limit{.interval = 5 * USEC_PER_SEC, .burst = 200, .num = 0, .begin = 0};
 
-    if (log_state.kmsg_fd < 0)
+    if (log_state.kmsg < 0)
         return 0;
     const char *text = message.text;
     if (log_state.ratelimit_kmsg && !ratelimit_below(&limit)) {
@@ -120,7 +120,7 @@ int write_to_kmsg(const LogMessage &message) {
         record.count = head_count;
         record.add(text, size);
         record.add("\n");
-        if (const int r = record.write_to(log_state.kmsg_fd); r < 0)
+        if (const int r = record.write_to(log_state.kmsg); r < 0)
             return r;
         text += size;
         left -= size;
@@ -129,7 +129,7 @@ int write_to_kmsg(const LogMessage &message) {
 }
 
 int write_to_console(const LogMessage &message) {
-    if (log_state.console_fd < 0)
+    if (log_state.console < 0)
         return 0;
     const bool color = log_get_show_color();
     char priority[NUMBER_TEXT], time[FORMAT_TIMESTAMP_MAX], thread[NUMBER_TEXT], location[256];
@@ -169,10 +169,10 @@ int write_to_console(const LogMessage &message) {
     record.add("\n");
 
     // Somebody may have hung up the console while process 1 held it open.
-    if (record.write_to(log_state.console_fd) == -EIO && getpid_cached() == 1) {
-        log_close_console();
+    if (record.write_to(log_state.console) == -EIO && getpid_cached() == 1) {
+        log_state.console.close();
         if (log_open_console() >= 0)
-            (void) record.write_to(log_state.console_fd);
+            (void) record.write_to(log_state.console);
     }
     return 1;
 }

@@ -80,7 +80,7 @@ void log_set_prohibit_ipc(bool on) { log_state.prohibit_ipc = on; }
 
 bool log_on_console() {
     return log_state.target == LOG_TARGET_CONSOLE || log_state.target == LOG_TARGET_CONSOLE_PREFIXED ||
-           (log_state.journal_fd < 0 && log_state.syslog_fd < 0 && log_state.kmsg_fd < 0);
+           (log_state.journal < 0 && log_state.syslog < 0 && log_state.kmsg < 0);
 }
 
 int log_emergency_level() { return getpid_cached() == 1 ? LOG_EMERG : LOG_ERR; }
@@ -99,11 +99,11 @@ static void write_line(const LogMessage &message) {
     if (target_uses_journal(target)) {
         written = write_to_journal(message);
         if (written < 0 && written != -EAGAIN)
-            log_close_journal();
+            log_state.journal.close();
     } else if (target_uses_syslog(target)) {
         written = write_to_syslog(message);
         if (written < 0 && written != -EAGAIN)
-            log_close_syslog();
+            log_state.syslog.close();
     }
     connection_failed = written < 0;
 
@@ -112,7 +112,7 @@ static void write_line(const LogMessage &message) {
             connection_failed = false;
         written = write_to_kmsg(message);
         if (written < 0) {
-            log_close_kmsg();
+            log_state.kmsg.close();
             connection_failed = true;
         }
     }

@@ -7,6 +7,7 @@
 #include "tests/support/pseudo-terminal.h"
 #include "tests/support/scratch-folder.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,7 +15,9 @@
 #include <sstream>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -245,6 +248,30 @@ TEST_F(Log, EachTargetFallsBackToTheNext) {
             log_set_open_when_needed(true);
             EXPECT_EQ(places.find(log), with_daemons);
         });
+}
+
+TEST_F(Log, ThreadsLiveThroughTheEndOfTheLogDaemon) {
+    with_own_devices([] {
+        log_set_target(LOG_TARGET_JOURNAL);
+        const std::string console = errors_of([] {
+            std::atomic<bool> over = false;
+            std::vector<std::thread> threads;
+            for (int i = 0; i < 8; i++)
+                threads.emplace_back([&] {
+                    while (!over)
+                        log_info("hello");
+                });
+            for (int i = 0; i < 5000; i++) {
+                LogDaemon journal(journal_path);
+                EXPECT_EQ(log_open(), 0);
+                (void) journal.receive(0);
+            }
+            over = true;
+            for (std::thread &thread : threads)
+                thread.join();
+        });
+        EXPECT_THAT(console, testing::Not(HasSubstr("Assertion")));
+    });
 }
 
 TEST_F(Log, KernelLogRecords) {
