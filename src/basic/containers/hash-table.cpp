@@ -165,10 +165,10 @@ static bool is_wrapped(const HashmapHead *map, uint32_t bucket) {
 }
 
 static uint32_t first_occupied(HashmapHead *map) {
-    uint32_t bucket = map->lowest = occupied_from(map, map->lowest);
+    uint32_t bucket = map->lowest;
     while (is_wrapped(map, bucket))
         bucket++;
-    return occupied_from(map, bucket);
+    return map->lowest = occupied_from(map, bucket);
 }
 
 static uint32_t occupied_after(const HashmapHead *map, uint32_t bucket) {
@@ -245,6 +245,7 @@ public:
             (entry.next == NO_BUCKET ? list().last : entries_[entry.next].previous) = entry.previous;
             (entry.previous == NO_BUCKET ? list().first : entries_[entry.previous].next) = entry.next;
         }
+        const uint32_t removed = bucket;
         // Up to a gap or an entry that lies where it belongs.
         for (uint32_t from = next_bucket(map_, bucket); marks_[from] >= 2 * MARK_STEP;
              bucket = from, from = next_bucket(map_, from)) {
@@ -255,6 +256,8 @@ public:
             move(entries_[from], entries_[bucket]);
         }
         vacate(bucket);
+        if (map_->lowest > 0 && (removed < map_->lowest || bucket < removed))
+            map_->lowest--; // the first entry behind the wrapped ones may have moved, too
     }
 
     // Fills this empty table with the entries of the one that it replaces. Many are hashed before any is put
@@ -465,10 +468,11 @@ int table_reserve(HashmapHead *map, uint32_t n_more) {
 
 int table_add(HashmapHead *map, Spot spot, const void *key, void *value) {
     if (map->n_entries >= map->capacity) {
-        // Small tables are many and huge ones dear in memory: they double. Those between grow fourfold, since
-        // moving the entries takes most of the time.
+        // Small tables are many and huge ones dear in memory: they double. Those between grow fourfold if
+        // they can, since moving the entries takes most of the time.
         const bool doubles = map->n_entries < 16 || map->n_entries > 1u << 20;
-        TRY(table_reserve(map, doubles ? 1 : 2 * map->n_entries));
+        if (doubles || table_reserve(map, 2 * map->n_entries) < 0)
+            TRY(table_reserve(map, 1));
         spot = table_seek(map, key);
     }
     with_buckets(map, [=](auto buckets) { buckets.insert(spot, key, value); });

@@ -23,7 +23,7 @@ struct HashmapHead {
     uint32_t n_entries;
     uint32_t n_buckets;
     uint32_t capacity; // entries that fit before the table has to grow
-    uint32_t lowest;   // no entry lies in a bucket below
+    uint32_t lowest;   // only entries that wrapped round lie in buckets below
     HashmapType type;
     KeyKind keys;
     uint8_t entry_size;

@@ -35,6 +35,12 @@ static void place(Prioq *queue, unsigned i, const PrioqItem &item) {
         *item.idx = i;
 }
 
+static void move_item(Prioq *queue, size_t from, unsigned to) {
+    const PrioqItem &item = queue->items[from];
+    check(!item.idx || *item.idx == from); // its owner may not reset the index while it is queued
+    place(queue, to, item);
+}
+
 // Both move the others out of the way first, and write the item once, where it ends up.
 static unsigned sift_up(Prioq *queue, unsigned i) {
     const PrioqItem item = queue->items[i];
@@ -42,7 +48,7 @@ static unsigned sift_up(Prioq *queue, unsigned i) {
         const unsigned parent = (i - 1) / 2;
         if (queue->compare(queue->items[parent].data, item.data) <= 0)
             break;
-        place(queue, i, queue->items[parent]);
+        move_item(queue, parent, i);
         i = parent;
     }
     place(queue, i, item);
@@ -59,7 +65,7 @@ static unsigned sift_down(Prioq *queue, unsigned i) {
             right < queue->n_items && queue->compare(items[right].data, items[left].data) < 0 ? right : left;
         if (queue->compare(items[smaller].data, item.data) >= 0)
             break;
-        place(queue, i, items[smaller]);
+        move_item(queue, smaller, i);
         i = static_cast<unsigned>(smaller);
     }
     place(queue, i, item);

@@ -272,6 +272,25 @@ TEST(HashContainers, HoldMoreThanAMillion) {
     EXPECT_LE(_hashmap_buckets(set.get()), 5 * n);
 }
 
+// Entries that wrapped round from the last buckets to the first ones must not stand in the way.
+TEST(HashContainers, AreEmptiedAsFastAsFilled) {
+    constexpr size_t n = 200000;
+    clock_t filling = 0, emptying = 0;
+    for (int round = 0; round < 8; round++) {
+        Hashmap *map = nullptr;
+        const clock_t start = clock();
+        for (size_t i = 1; i <= n; i++)
+            ASSERT_EQ(hashmap_ensure_put(&map, nullptr, reinterpret_cast<void *>(i), &map), 1);
+        const clock_t full = clock();
+        while (hashmap_steal_first(map))
+            ;
+        filling += full - start;
+        emptying += clock() - full;
+        hashmap_free(map);
+    }
+    EXPECT_LT(emptying, 5 * filling);
+}
+
 TEST(HashContainers, NothingIsAnEmptyContainer) {
     Hashmap *map = nullptr;
     EXPECT_EQ(hashmap_get(map, "a"), nullptr);
@@ -398,7 +417,7 @@ TEST(HashContainers, MemoryMayRunOut) {
 }
 
 TEST(HashContainers, AFailedStepChangesNothing) {
-    int numbers[20];
+    int numbers[16]; // larger containers try twice to grow
     for (FailingAllocation nth; nth.again();) {
         OwnedOrderedHashmap map, source, copy;
         if (hashmap_ensure_put(InOut(source), nullptr, &numbers[0], &numbers[0]) < 0)
@@ -418,8 +437,8 @@ TEST(HashContainers, AFailedStepChangesNothing) {
         hashmap_remove(map.get(), &numbers[0]);
         r = hashmap_move(source.get(), map.get());
         EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);
-        EXPECT_EQ(hashmap_size(source.get()), r < 0 ? 1u : 20u);
-        EXPECT_EQ(hashmap_size(map.get()), r < 0 ? 19u : 0u);
+        EXPECT_EQ(hashmap_size(source.get()), r < 0 ? 1u : 16u);
+        EXPECT_EQ(hashmap_size(map.get()), r < 0 ? 15u : 0u);
         if (r < 0)
             continue;
         copy = OwnedOrderedHashmap(hashmap_copy(source.get()));
