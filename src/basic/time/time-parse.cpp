@@ -2,7 +2,6 @@
 
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
-#include "basic/process/child-process.h"
 #include "basic/time/time-values.h"
 #include "basic/time/time-zones.h"
 #include "fundamental/check.h"
@@ -11,9 +10,7 @@
 #include "fundamental/text-basics.h"
 
 #include <stdlib.h>
-#include <sys/mman.h>
 #include <time.h>
-#include <unistd.h>
 
 struct TimeUnit {
     const char *suffix;
@@ -93,6 +90,8 @@ static int parse_span(const char *text, nsec_t resolution, uint64_t default_unit
             const long long whole = strtoll(text, &end, 10);
             if (errno > 0)
                 return -errno;
+            if (whole < 0)
+                return -ERANGE;
 
             const char *fraction = *end == '.' ? end + 1 : nullptr;
             if (!fraction && end == text)
@@ -292,36 +291,6 @@ static int parse_timestamp_maybe_with_tz(char *text, char *blank, bool is_zone, 
     return parse_timestamp_impl(text, zone, ret);
 }
 
-// The C library knows one zone at a time, so that another one takes another process.
-static int parse_in_foreign_zone(char *text, char *blank, usec_t *ret) {
-    struct Answer {
-        int result;
-        usec_t time;
-    };
-    auto *shared = static_cast<Answer *>(
-        mmap(nullptr, sizeof(Answer), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    if (shared == MAP_FAILED)
-        return -errno;
-    OnExit unmap([&] { munmap(shared, sizeof(Answer)); });
-    shared->result = -EPROTO; // a child that ends early has parsed nothing
-
-    const int r =
-        TRY(safe_fork("(cv-timestamp)",
-                      FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_DEATHSIG_SIGKILL | FORK_WAIT, nullptr));
-    if (r == 0) {
-        *blank = ':';
-        if (setenv("TZ", blank, true) < 0) {
-            shared->result = -errno;
-            _exit(EXIT_FAILURE);
-        }
-        shared->result = parse_timestamp_maybe_with_tz(text, blank, true, &shared->time);
-        _exit(EXIT_SUCCESS);
-    }
-    TRY(shared->result);
-    *ret = shared->time;
-    return 0;
-}
-
 // An offset from UTC such as "+0100" or "-05:00", as the whole of the text.
 static bool parse_offset(const char *text, long *ret) {
     struct tm tm = {};
@@ -363,5 +332,12 @@ int parse_timestamp(const char *text, usec_t *ret) {
     const char *own_zone = getenv("TZ");
     if (own_zone && *own_zone == ':' && streq(own_zone + 1, word))
         return parse_timestamp_maybe_with_tz(begin, blank, true, ret);
-    return parse_in_foreign_zone(begin, blank, ret);
+    struct Text {
+        char *begin, *blank;
+    } zoned = {begin, blank};
+    const auto parse = [](void *argument, usec_t *ret_time) {
+        const Text *text = static_cast<Text *>(argument);
+        return parse_timestamp_maybe_with_tz(text->begin, text->blank, true, ret_time);
+    };
+    return time_in_zone("(cv-timestamp)", word, parse, &zoned, ret);
 }

@@ -7,12 +7,19 @@
 #include "basic/io/streams.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
+#include "basic/process/child-process.h"
 #include "basic/text/paths.h"
+#include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"
+#include "basic/time/time-values.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 
 #include <limits.h>
+#include <stdlib.h>
+#include <sys/mman.h>
+#include <sys/time.h>
+#include <unistd.h>
 
 #define ZONE_FOLDER "/usr/share/zoneinfo/"
 
@@ -118,5 +125,44 @@ int get_timezone(char **ret) {
     }
     zone = TRY_NEW(OwnedString(strdup(name)));
     *ret = zone.release();
+    return 0;
+}
+
+int time_in_zone(const char *child, const char *zone, int (*work)(void *argument, usec_t *ret),
+                 void *argument, usec_t *ret) {
+    check(child && zone && work && ret);
+    struct Answer {
+        int result;
+        usec_t time;
+    };
+    const OwnedString setting = TRY_NEW(strjoin(":", zone));
+    auto *answer = static_cast<Answer *>(
+        mmap(nullptr, sizeof(Answer), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    if (answer == MAP_FAILED)
+        return -errno;
+    const OnExit unmap([=] { (void) munmap(answer, sizeof(Answer)); });
+
+    // When another thread looks at the local time just then, the child waits for ever for the lock that it
+    // holds. So its time is limited, and the next one has more: the machine may be busy.
+    int r = -EPROTO;
+    for (usec_t limit = 20 * USEC_PER_MSEC; r == -EPROTO && limit < 5 * USEC_PER_SEC; limit += limit / 2) {
+        answer->result = -EPROTO; // a child that ends early has worked out nothing
+        r = safe_fork(child, FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_DEATHSIG_SIGKILL | FORK_WAIT,
+                      nullptr);
+        if (r == 0) {
+            itimerval timer = {};
+            timeval_store(&timer.it_value, limit);
+            if (setitimer(ITIMER_REAL, &timer, nullptr) < 0 || setenv("TZ", setting.get(), true) < 0)
+                answer->result = -errno;
+            else {
+                tzset();
+                answer->result = work(argument, &answer->time);
+            }
+            _exit(EXIT_SUCCESS);
+        }
+    }
+    TRY(r);
+    TRY(answer->result);
+    *ret = answer->time;
     return 0;
 }

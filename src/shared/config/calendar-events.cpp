@@ -2,7 +2,6 @@
 
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
-#include "basic/process/child-process.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/text-stream.h"
 #include "basic/time/time-values.h"
@@ -15,8 +14,6 @@
 #include <initializer_list>
 #include <limits.h>
 #include <stdlib.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 namespace {
 
@@ -468,42 +465,18 @@ int calendar_spec_to_string(const CalendarSpec *spec, char **ret) {
 
 int calendar_spec_next_usec(const CalendarSpec *spec, usec_t after, usec_t *ret_next) {
     check(spec);
-    struct Answer {
-        usec_t next;
-        int result;
+    struct Search {
+        const CalendarSpec *spec;
+        usec_t after;
+    } search = {spec, after};
+    const auto run = [](void *argument, usec_t *ret) {
+        const Search *s = static_cast<Search *>(argument);
+        return calendar_search(s->spec, s->after, ret);
     };
-    if (is_empty(spec->timezone)) {
-        usec_t next;
-        TRY(calendar_search(spec, after, &next));
-        if (ret_next)
-            *ret_next = next;
-        return 0;
-    }
-
-    // The zone belongs to the whole process, and others may look at the clock meanwhile: a child changes its
-    // own.
-    void *const shared =
-        mmap(nullptr, sizeof(Answer), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (shared == MAP_FAILED)
-        return -errno;
-    const OnExit unmap([&] { (void) munmap(shared, sizeof(Answer)); });
-    Answer *const answer = static_cast<Answer *>(shared);
-    const int r =
-        safe_fork("(cv-calendar)",
-                  FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_DEATHSIG_SIGKILL | FORK_WAIT, nullptr);
-    if (r == 0) {
-        const OwnedString zone = strjoin(":", spec->timezone);
-        if (!zone || setenv("TZ", zone.get(), true) < 0) {
-            answer->result = -ENOMEM;
-            _exit(EXIT_FAILURE);
-        }
-        tzset();
-        answer->result = calendar_search(spec, after, &answer->next);
-        _exit(EXIT_SUCCESS);
-    }
-    TRY(r);
-    TRY(answer->result);
+    usec_t next;
+    TRY(is_empty(spec->timezone) ? run(&search, &next)
+                                 : time_in_zone("(cv-calendar)", spec->timezone, run, &search, &next));
     if (ret_next)
-        *ret_next = answer->next;
+        *ret_next = next;
     return 0;
 }

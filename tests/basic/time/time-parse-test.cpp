@@ -48,6 +48,7 @@ TEST(ParseSpan, Microseconds) {
         {"xyz", -EINVAL},
         {"-1", -ERANGE},
         {"-0", -ERANGE},
+        {"\v-5us", -ERANGE},
         {"5 -1", -ERANGE},
         {"600000y", -ERANGE},
         {"9223372036854775807us 9223372036854775807us 1us", -ERANGE}, // infinity itself isn't a sum
