@@ -3,6 +3,7 @@
 #include "basic/cgroup/attributes.h"
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/member-walk.h"
+#include "basic/cgroup/placement.h"
 #include "basic/files/directory-entries.h"
 #include "basic/files/file-reading.h"
 #include "basic/log/log.h"
@@ -11,6 +12,7 @@
 #include "basic/text/paths.h"
 #include "fundamental/result.h"
 
+#include <algorithm>
 #include <signal.h>
 #include <unistd.h>
 
@@ -91,12 +93,16 @@ int cg_read_subgroup(DIR *directory, char **ret) {
 }
 
 int list_subgroups(const char *controller, const char *path, OwnedStrings *ret) {
+    // Who owns a group may nest others without end, and the deeper they lie, the longer takes each look.
+    constexpr ptrdiff_t DEPTH_MAX = 100;
     OwnedDirectory directory;
     TRY(cg_enumerate_subgroups(controller, path, Out(directory)));
     for (;;) {
         OwnedString name;
         if (TRY(cg_read_subgroup(directory.get(), Out(name))) == 0)
             return 0;
+        if (std::count(path, path + strlen(path), '/') >= DEPTH_MAX)
+            return -ENAMETOOLONG;
         TRY(strv_take(InOut(*ret), path_join(is_empty(path) ? "/" : path, name.get())));
     }
 }
@@ -212,6 +218,13 @@ int cg_kill_kernel_sigkill(const char *path) {
     return cg_kill_supported() ? cg_set_attribute("_corvane", path, "cgroup.kill", "1") : -EOPNOTSUPP;
 }
 
+// Whether the caller is in the group or below; also when that can't be told.
+static bool is_inside(const char *path) {
+    OwnedString own;
+    return empty_or_root(path) || cg_pid_get_path("_corvane", 0, Out(own)) < 0 ||
+           path_startswith(own.get(), path);
+}
+
 int cg_kill_recursive(const char *path, int signal, CGroupFlags flags, Set *signalled, cg_kill_log_func log,
                       void *userdata) {
     check(signal >= 0);
@@ -223,8 +236,13 @@ int cg_kill_recursive(const char *path, int signal, CGroupFlags flags, Set *sign
         own = TRY_NEW(OwnedSet(set_new(nullptr)));
         signalled = own.get();
     }
-    const int r = cg_kill(path, signal, flags, signalled, log, userdata);
-    return meet_subgroups("_corvane", path, flags, r, [&](const char *subgroup) {
+    int r = cg_kill(path, signal, flags, signalled, log, userdata);
+    r = meet_subgroups("_corvane", path, flags, r, [&](const char *subgroup) {
         return cg_kill_recursive(subgroup, signal, flags, signalled, log, userdata);
     });
+    // The kernel also reaches those that this walk didn't.
+    if (r < 0 && signal == SIGKILL && !((flags & CGROUP_IGNORE_SELF) && is_inside(path)) &&
+        cg_kill_kernel_sigkill(path) >= 0)
+        return 1;
+    return r;
 }

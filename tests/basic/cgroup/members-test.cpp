@@ -229,6 +229,20 @@ TEST(GroupMembers, ForkingProcessesDieOut) {
     });
 }
 
+TEST(GroupMembers, NobodyHidesInDeepGroups) {
+    run_in_own_groups([] {
+        make_group("/init.scope");
+        std::string deep = "/a";
+        for (int i = 0; i < 110; i++)
+            deep += "/b";
+        const pid_t child = start_in_group(deep);
+        EXPECT_EQ(cg_kill_recursive("/a", SIGTERM, CGROUP_IGNORE_SELF, nullptr, nullptr, nullptr),
+                  -ENAMETOOLONG);
+        EXPECT_EQ(cg_kill_recursive("/a", SIGKILL, CGROUP_IGNORE_SELF, nullptr, nullptr, nullptr), 1);
+        EXPECT_EQ(signal_that_ended(child), SIGKILL);
+    });
+}
+
 TEST(GroupMembers, KilledByTheKernel) {
     run_in_own_groups([] { EXPECT_EQ(cg_kill_kernel_sigkill("/a"), -EOPNOTSUPP); });
     run_in_own_groups([] {
