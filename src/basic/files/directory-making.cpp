@@ -56,8 +56,11 @@ int mkdirat_safe_internal(int dir_fd, const char *path, mode_t mode, uid_t uid, 
     check(make && make != mkdirat);
 
     const int r = make(dir_fd, path, mode);
-    if (r >= 0)
-        return chmod_and_chown_at(dir_fd, path, mode, uid, gid);
+    if (r >= 0) {
+        // Who owns the folder around it may have put a file of somebody else in its place.
+        const OwnedFd made(openat(dir_fd, path, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        return made ? fchmod_and_chown(made.get(), mode, uid, gid) : -errno;
+    }
     if (r != -EEXIST)
         return r;
 

@@ -71,6 +71,8 @@ int xopenat_lock(int dir_fd, const char *path, int open_flags, XOpenFlags flags,
         // Somebody removed the file while we waited for the lock: the next one needs the name.
         if (status.st_nlink > 0)
             return fd.release();
+        if (is_empty(path))
+            return -ENOENT;
     }
 }
 

@@ -1,5 +1,6 @@
 #include "basic/files/file-search.h"
 
+#include "basic/files/regular-files.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
@@ -49,7 +50,11 @@ int search_and_open(const char *path, int mode, const char *root, char **search,
         return -ENOMEM;
     for (const char *directory : each_string(directories)) {
         OwnedString candidate = TRY_NEW(path_join(root, directory, path));
-        const int r = open_candidate(candidate.get(), mode, root, ret_fd ? Out(fd) : nullptr);
+        const bool reads = ret_fd && (mode & ~O_CLOEXEC) == O_RDONLY;
+        const int r = reads ? open_regular(candidate.get(), root, ChaseFlags{}, nullptr)
+                            : open_candidate(candidate.get(), mode, root, ret_fd ? Out(fd) : nullptr);
+        if (reads)
+            fd.reset(r);
         if (r >= 0)
             return found(static_cast<OwnedString &&>(candidate), static_cast<OwnedFd &&>(fd), ret_fd,
                          ret_path);

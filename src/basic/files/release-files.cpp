@@ -4,6 +4,7 @@
 #include "basic/files/environment-files.h"
 #include "basic/files/extended-attributes.h"
 #include "basic/files/file-kinds.h"
+#include "basic/files/regular-files.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
@@ -165,12 +166,20 @@ int path_is_extension_tree(ImageClass image_class, const char *path, const char 
     return r == -ENOENT ? 0 : r < 0 ? r : 1;
 }
 
+// Whoever made the image may have put anything in the place of the file.
+static int open_for_reading(const OwnedFd &place, FILE **ret) {
+    OwnedFd fd(TRY(reopen_regular(place.get())));
+    return take_fdopen_unlocked(InOut(fd), "re", ret);
+}
+
 int parse_extension_release_atv(int root_fd, ImageClass image_class, const char *extension, bool relax,
                                 va_list pairs) {
     OwnedString path;
-    OwnedFd fd;
-    TRY(open_extension_release_at(root_fd, image_class, extension, relax, Out(path), Out(fd)));
-    return parse_env_file_fdv(fd.get(), path.get(), pairs);
+    OwnedFd place;
+    OwnedStream file;
+    TRY(open_extension_release_at(root_fd, image_class, extension, relax, Out(path), Out(place)));
+    TRY(open_for_reading(place, Out(file)));
+    return parse_env_filev(file.get(), path.get(), pairs);
 }
 
 int parse_extension_release_at_sentinel(int root_fd, ImageClass image_class, bool relax,
@@ -185,11 +194,13 @@ int parse_extension_release_at_sentinel(int root_fd, ImageClass image_class, boo
 int parse_extension_release_sentinel(const char *root, ImageClass image_class, bool relax,
                                      const char *extension, ...) {
     OwnedString path;
-    OwnedFd fd;
-    TRY(open_extension_release(root, image_class, extension, relax, Out(path), Out(fd)));
+    OwnedFd place;
+    OwnedStream file;
+    TRY(open_extension_release(root, image_class, extension, relax, Out(path), Out(place)));
+    TRY(open_for_reading(place, Out(file)));
     va_list pairs;
     va_start(pairs, extension);
-    const int r = parse_env_file_fdv(fd.get(), path.get(), pairs);
+    const int r = parse_env_filev(file.get(), path.get(), pairs);
     va_end(pairs);
     return r;
 }
@@ -197,9 +208,11 @@ int parse_extension_release_sentinel(const char *root, ImageClass image_class, b
 int load_extension_release_pairs(const char *root, ImageClass image_class, const char *extension, bool relax,
                                  char ***ret) {
     OwnedString path;
-    OwnedFd fd;
-    TRY(open_extension_release(root, image_class, extension, relax, Out(path), Out(fd)));
-    return load_env_file_pairs_fd(fd.get(), path.get(), ret);
+    OwnedFd place;
+    OwnedStream file;
+    TRY(open_extension_release(root, image_class, extension, relax, Out(path), Out(place)));
+    TRY(open_for_reading(place, Out(file)));
+    return load_env_file_pairs(file.get(), path.get(), ret);
 }
 
 int load_os_release_pairs_with_prefix(const char *root, const char *prefix, char ***ret) {

@@ -69,7 +69,7 @@ static bool same_entry(int old_dir_fd, const char *old_path, int new_dir_fd, con
 }
 
 int conservative_renameat(int old_dir_fd, const char *old_path, int new_dir_fd, const char *new_path) {
-    constexpr int flags = O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW;
+    constexpr int flags = O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW | O_NONBLOCK;
     const OwnedFd old_fd(openat(old_dir_fd, old_path, flags)), new_fd(openat(new_dir_fd, new_path, flags));
     struct stat old_status, new_status;
     if (old_fd && new_fd && fstat(old_fd.get(), &old_status) >= 0 && fstat(new_fd.get(), &new_status) >= 0 &&

@@ -16,6 +16,7 @@
 #include <unistd.h>
 
 constexpr size_t LARGEST_ENTRY = 280;
+constexpr RecurseDirFlags BELOW_TOPLEVEL = static_cast<RecurseDirFlags>(1u << 31);
 
 static struct dirent64 *next_entry(struct dirent64 *entry) {
     return reinterpret_cast<struct dirent64 *>(reinterpret_cast<char *>(entry) + entry->d_reclen);
@@ -167,7 +168,8 @@ int Level::handle_directory(const char *path, struct dirent64 *entry, int inode_
     int r = tell(RECURSE_DIR_ENTER, path, inode_fd, entry, &status);
     if (r != RECURSE_DIR_CONTINUE)
         return r;
-    r = recurse_dir(inode_fd, path, mask, depth - 1, flags & ~RECURSE_DIR_TOPLEVEL, func, userdata);
+    r = recurse_dir(inode_fd, path, mask, depth - 1, (flags & ~RECURSE_DIR_TOPLEVEL) | BELOW_TOPLEVEL, func,
+                    userdata);
     if (r != 0)
         return r;
     return tell(RECURSE_DIR_LEAVE, path, inode_fd, entry, &status);
@@ -250,7 +252,10 @@ int recurse_dir(int dir_fd, const char *path, unsigned statx_mask, unsigned max_
     }
 
     OwnedBlock<DirectoryEntries> entries;
-    TRY(readdir_all(dir_fd, flags & ~RECURSE_DIR_ENSURE_TYPE, Out(entries)));
+    const int r = readdir_all(dir_fd, flags & ~RECURSE_DIR_ENSURE_TYPE, Out(entries));
+    if (r == -ENOENT && (flags & BELOW_TOPLEVEL)) // it was removed since it was opened
+        return RECURSE_DIR_CONTINUE;
+    TRY(r);
     Level level(dir_fd, statx_mask, max_depth, flags, func, userdata);
     for (size_t i = 0; i < entries->n_entries; i++) {
         struct dirent64 *entry = entries->entries[i];

@@ -46,6 +46,19 @@ TEST(MakingDirectories, AcceptsNothingMoreOpen) {
     EXPECT_EQ(mkdir_parents_safe("/elsewhere", d.c_str(), 0755, 0, 0, MkdirFlags{}), -ENOTDIR);
 }
 
+// Whoever owns the folder around may be quicker than the change of owner.
+TEST(MakingDirectories, GivesNoOtherFileAway) {
+    const ScratchFolder folder;
+    const auto make = [](int dir_fd, const char *path, mode_t) {
+        return mknodat(dir_fd, path, S_IFREG | 0600, 0) < 0 ? -errno : 0;
+    };
+    const std::string file = folder.path("file");
+    EXPECT_EQ(mkdirat_safe_internal(AT_FDCWD, file.c_str(), 0755, 1, 1, MkdirFlags{}, make), -ENOTDIR);
+    struct stat status;
+    ASSERT_EQ(stat(file.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode, S_IFREG | 0600u);
+}
+
 // A root holds what is made in it, also for names without a slash and behind absolute links.
 TEST(MakingDirectories, StaysInsideTheRoot) {
     const ScratchFolder folder;
@@ -122,6 +135,22 @@ TEST(WalkingTrees, EveryAnswerAtEveryEvent) {
         EXPECT_EQ(visit.events, events) << path;
     }
     EXPECT_EQ(open_descriptors(), before);
+}
+
+TEST(WalkingTrees, PassOverFoldersThatVanishMeanwhile) {
+    const ScratchFolder folder;
+    folder.folder("a");
+    folder.file("b");
+    Visit visit;
+    visit.answer = [&](RecurseDirEvent, const std::string &) {
+        (void) rmdir(folder.path("a").c_str());
+        return RECURSE_DIR_CONTINUE;
+    };
+    const OwnedFd fd(open(folder.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    EXPECT_EQ(
+        recurse_dir(fd.get(), nullptr, 0, RECURSE_DIR_DEFAULT_DEPTH, RECURSE_DIR_SORT, Visit::tell, &visit),
+        0);
+    EXPECT_EQ(visit.events, "+a -a b ");
 }
 
 TEST(WalkingTrees, MountsAndThousandsOfNames) {

@@ -1,6 +1,8 @@
 #include "basic/files/regular-files.h"
 
+#include "basic/files/release-files.h"
 #include "basic/io/descriptor.h"
+#include "basic/text/string-vector.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
@@ -40,6 +42,17 @@ TEST(RegularFiles, RefusesWhatWouldWait) {
     if (fcntl(leased.get(), F_SETLEASE, F_WRLCK) < 0)
         GTEST_SKIP() << "this file system has no leases";
     EXPECT_EQ(open_regular(folder.path("r/plain").c_str(), nullptr, {}, nullptr), -EAGAIN);
+}
+
+// An image may hold anything.
+TEST(ReleaseFiles, AreRegularFiles) {
+    const ScratchFolder image;
+    image.folder("etc");
+    ASSERT_EQ(mkfifo(image.path("etc/os-release").c_str(), 0600), 0);
+    OwnedString id;
+    EXPECT_EQ(parse_os_release(image.path().c_str(), "ID", InOut(id)), -EBADFD);
+    OwnedStrings pairs;
+    EXPECT_EQ(load_os_release_pairs_with_prefix(image.path().c_str(), "", Out(pairs)), -EBADFD);
 }
 
 } // namespace
