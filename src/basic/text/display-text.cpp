@@ -42,6 +42,8 @@ static const char *find_ansi_sequence(const char *text, const char *end) {
 // Where the control sequence begins that ends at this position, or NULL.
 static const char *control_sequence_before(const char *start, const char *end) {
     const char *at = end - 1; // its last byte; the ones before come from another range
+    if (*at < 0x40 || *at > 0x7E)
+        return nullptr;
     while (at > start && at[-1] >= 0x20 && at[-1] <= 0x3F)
         at--;
     if (at - start < 2)

@@ -57,7 +57,7 @@ ssize_t strbuf_add_string(Strbuf *table, const char *text, size_t length) {
     check(table);
     check(text || length == 0);
     // A NUL would end the text early in the table, and be one character more than a node can count.
-    if (!table->root || memchr(text, 0, length))
+    if (!table->root || (length > 0 && memchr(text, 0, length)))
         return -EINVAL;
 
     table->in_count++;
