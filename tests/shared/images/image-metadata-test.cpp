@@ -82,7 +82,7 @@ TEST(ImageMetadata, DoesntWaitForFifos) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
         const ScratchFolder scratch;
         put_system(scratch);
-        for (const char *name : {"hostname", "machine-id", "machine-info"}) {
+        for (const char *name : {"hostname", "machine-id", "machine-info", "os-release"}) {
             const std::string path = scratch.path(std::string("system/etc/") + name);
             unlink(path.c_str());
             ASSERT_EQ(mkfifo(path.c_str(), 0644), 0);
@@ -96,7 +96,6 @@ TEST(ImageMetadata, DoesntWaitForFifos) {
             const OwnedImage image = image_at(path);
             ASSERT_EQ(image_read_metadata(image.get(), nullptr), 0) << path;
             EXPECT_FALSE(image->hostname || image->machine_info) << path;
-            EXPECT_EQ(text_of(image->os_release), "ID small VERSION_ID 7") << path;
         }
     });
 }
