@@ -125,6 +125,7 @@ void bus_free(cv_bus *bus) {
     bus_match_free(&bus->match_callbacks);
     check(hashmap_isempty(bus->nodes));
     hashmap_free(bus->nodes);
+    hashmap_free(bus->watched_names);
     set_free(bus->vtable_methods);
     set_free(bus->vtable_properties);
     free(bus);

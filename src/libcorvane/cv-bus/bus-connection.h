@@ -128,6 +128,7 @@ struct cv_bus {
     void *current_userdata;
     cv_bus_slot *slots;
     cv_bus_track *tracks, *track_queue;
+    Hashmap *watched_names;  // that tracks hold: name → NameWatch
     bool read_before_tracks; // a track that waits again lets messages through first
 
     cv_event *event;
@@ -141,6 +142,7 @@ CV_API_BEGIN
 void bus_set_state(cv_bus *bus, BusState state);
 void bus_enter_closing(cv_bus *bus);
 int bus_next_address(cv_bus *bus);
+int bus_flush_within(cv_bus *bus, usec_t most); // -ETIMEDOUT: the other side doesn't read
 int bus_start_running(cv_bus *bus);
 cv_bus *bus_resolve(cv_bus *bus);
 bool bus_origin_changed(cv_bus *bus);

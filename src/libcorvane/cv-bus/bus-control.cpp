@@ -287,7 +287,7 @@ int cv_bus_get_name_creds(cv_bus *bus, const char *name, uint64_t mask, cv_bus_c
     if (streq(name, BUS_LOCAL_NAME))
         return -EINVAL;
     if (streq(name, BUS_DRIVER_NAME))
-        return cv_bus_get_owner_creds(bus, mask, ret);
+        return ret ? cv_bus_get_owner_creds(bus, mask, ret) : 0;
     if (!BUS_IS_OPEN(bus->state))
         return -ENOTCONN;
 

@@ -196,7 +196,9 @@ int introspect_path(cv_bus *bus, const char *path, BusNode *node, bool require_f
     const OnExit done([&] { introspect_done(&i); });
     TRY(introspect_begin(&i, bus->trusted));
     TRY(introspect_write_default_interfaces(&i, !require_fallback && node->object_managers));
-    bool exists = !set_isempty(children.get());
+    bool exists = false;
+    for (const char *child : values<const char>(children)) // a node above the path has others, too
+        exists |= !!object_path_startswith(child, path);
     for (BusNodeVtable *table = node->vtables; table; table = table->vtables.next) {
         if (require_fallback && !table->is_fallback)
             continue;

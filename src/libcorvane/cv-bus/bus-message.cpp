@@ -1,5 +1,6 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/unicode-text.h"
 #include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-names.h"
 
@@ -339,8 +340,12 @@ int cv_bus_message_new_method_return(cv_bus_message *call, cv_bus_message **ret)
 static int append_error(cv_bus_message *m, const cv_bus_error *e) {
     TRY(message_append_field_string(m, BUS_MESSAGE_HEADER_ERROR_NAME, CV_BUS_TYPE_STRING, e->name, &m->error.name));
     if (e->message) {
+        // It may quote what somebody else wrote, and the caller has to get an answer all the same.
+        OwnedString valid;
+        if (!utf8_is_valid(e->message))
+            valid = OwnedString(TRY_NEW(utf8_escape_invalid(e->message)));
         const void *stored;
-        TRY(message_append_basic(m, CV_BUS_TYPE_STRING, e->message, &stored));
+        TRY(message_append_basic(m, CV_BUS_TYPE_STRING, valid ? valid.get() : e->message, &stored));
         m->error.message = static_cast<const char *>(stored);
     }
     m->error.need_free = -1;

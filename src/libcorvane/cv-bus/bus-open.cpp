@@ -171,6 +171,8 @@ static int get_default(DefaultBus bus, cv_bus **ret) {
     if (!ret)
         return !!*bus.place;
     if (*bus.place) {
+        if (bus_origin_changed(*bus.place))
+            return -ECHILD;
         *ret = cv_bus_ref(*bus.place);
         return 0;
     }

@@ -410,7 +410,9 @@ int bus_ensure_running(cv_bus *bus) {
     return 1;
 }
 
-int cv_bus_flush(cv_bus *bus) {
+int cv_bus_flush(cv_bus *bus) { return bus_flush_within(bus, USEC_INFINITY); }
+
+int bus_flush_within(cv_bus *bus, usec_t most) {
     BUS_ARGUMENT(bus);
     BUS_ORIGIN(bus);
     if (bus->state == BUS_CLOSING)
@@ -421,6 +423,7 @@ int cv_bus_flush(cv_bus *bus) {
     if (bus->state == BUS_WATCH_BIND)
         return -EUNATCH;
     TRY(bus_ensure_running(bus));
+    const usec_t end = usec_add(now(CLOCK_MONOTONIC), most);
     while (bus->wqueue.size > 0) {
         int r = bus_dispatch_wqueue(bus);
         if (r < 0)
@@ -428,7 +431,10 @@ int cv_bus_flush(cv_bus *bus) {
         if (bus->wqueue.size == 0)
             break;
         // What comes in meanwhile has to wait.
-        r = fd_wait_for_event(bus->output_fd, POLLOUT, USEC_INFINITY);
+        const usec_t present = now(CLOCK_MONOTONIC);
+        if (present >= end)
+            return -ETIMEDOUT;
+        r = fd_wait_for_event(bus->output_fd, POLLOUT, end == USEC_INFINITY ? end : end - present);
         if (r < 0 && !IN_SET(r, -EINTR, -EAGAIN))
             return r;
     }

@@ -167,6 +167,8 @@ int cv_bus_send(cv_bus *bus, cv_bus_message *message, uint64_t *ret_cookie) {
         m->header->flags |= BUS_MESSAGE_NO_REPLY_EXPECTED;
     TRY(bus_seal_message(bus, m.get(), 0));
     TRY(bus_remarshal_message(bus, &m));
+    if (bus_message_size(m.get()) >= BUS_MESSAGE_SIZE_MAX) // who gets it would close the connection
+        return -EMSGSIZE;
 
     if (!m->dont_send) {
         size_t index = 0;
@@ -442,21 +444,19 @@ static int call_and_wait(cv_bus *bus, cv_bus_message *message, usec_t usec, cv_b
     TRY(cv_bus_send(bus, m.get(), &cookie));
     const usec_t deadline = calc_elapse(bus, m->timeout);
     for (;;) {
-        if (const int r = look_for_reply(bus, cookie, &looked_at, error, ret))
-            return r;
+        const usec_t present = now(CLOCK_MONOTONIC);
         int r = bus_socket_read_message(bus);
         if (r < 0)
             return bus_note_lost(bus, r);
-        if (r > 0)
+        const bool has_read = r > 0;
+        r = look_for_reply(bus, cookie, &looked_at, error, ret);
+        if (r != 0)
+            return r;
+        if (deadline > 0 && present >= deadline) // also while others keep writing
+            return -ETIMEDOUT;
+        if (has_read)
             continue;
-        usec_t rest = USEC_INFINITY;
-        if (deadline > 0) {
-            const usec_t present = now(CLOCK_MONOTONIC);
-            if (present >= deadline)
-                return -ETIMEDOUT;
-            rest = deadline - present;
-        }
-        r = bus_poll(bus, true, rest);
+        r = bus_poll(bus, true, deadline > 0 ? deadline - present : USEC_INFINITY);
         if (IN_SET(r, -EINTR, -EAGAIN))
             continue;
         if (r < 0)

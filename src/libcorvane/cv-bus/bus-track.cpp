@@ -4,18 +4,32 @@
 #include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-names.h"
 
-struct TrackItem {
-    unsigned n_ref; // how often the name was added
+// One rule for each name, however many tracks hold it: brokers allow a connection only some hundred.
+struct NameWatch {
+    unsigned n_ref;
     char *name;
-    cv_bus_slot *slot; // watches the name's owner
+    cv_bus_slot *slot;
 };
 
+struct TrackItem {
+    unsigned n_ref; // how often the name was added
+    cv_bus *bus;    // which the track keeps
+    NameWatch *watch;
+};
+
+static void release_watch(cv_bus *bus, NameWatch *watch) {
+    if (!watch || --watch->n_ref > 0)
+        return;
+    hashmap_remove(bus->watched_names, watch->name);
+    cv_bus_slot_unref(watch->slot);
+    free(watch->name);
+    free(watch);
+}
+
 static TrackItem *track_item_free(TrackItem *item) {
-    if (item) {
-        cv_bus_slot_unref(item->slot);
-        free(item->name);
-        free(item);
-    }
+    if (item)
+        release_watch(item->bus, item->watch);
+    free(item);
     return nullptr;
 }
 using OwnedItem = Owned<TrackItem, track_item_free>;
@@ -128,17 +142,29 @@ static void drop_name(cv_bus_track *track, const char *name) {
 static int on_name_owner_changed(cv_bus_message *m, void *userdata, cv_bus_error *) {
     const char *name, *old_owner, *new_owner;
     if (cv_bus_message_read(m, "sss", &name, &old_owner, &new_owner) > 0)
-        drop_name(static_cast<cv_bus_track *>(userdata), name);
+        for (cv_bus_track *track = static_cast<cv_bus *>(userdata)->tracks; track; track = track->tracks.next)
+            drop_name(track, name);
     return 0;
 }
 
-static int watch_name(cv_bus_track *track, TrackItem *item) {
-    OwnedString match =
+static int watch_name(cv_bus *bus, const char *name, NameWatch **ret) {
+    if (auto *watch = hashmap_get<NameWatch>(bus->watched_names, name)) {
+        ++watch->n_ref;
+        *ret = watch;
+        return 0;
+    }
+    const OwnedString match =
         TRY_NEW(strjoin("type='signal',sender='org.freedesktop.DBus',path='/org/freedesktop/DBus',"
                         "interface='org.freedesktop.DBus',member='NameOwnerChanged',arg0='",
-                        item->name, "'"));
-    return cv_bus_add_match_async(track->bus, &item->slot, match.get(), on_name_owner_changed, nullptr,
-                                  track);
+                        name, "'"));
+    OwnedString copy = TRY_NEW(copy_text(name));
+    OwnedBlock<NameWatch> watch(TRY_NEW(allocate_zeroed<NameWatch>()));
+    OwnedSlot slot;
+    TRY(cv_bus_add_match_async(bus, Out(slot), match.get(), on_name_owner_changed, nullptr, bus));
+    TRY(hashmap_ensure_put(&bus->watched_names, &string_hash_ops, copy.get(), watch.get()));
+    *watch = {1, copy.release(), slot.release()};
+    *ret = watch.release();
+    return 0;
 }
 
 int cv_bus_track_add_name(cv_bus_track *track, const char *name) {
@@ -158,12 +184,12 @@ int cv_bus_track_add_name(cv_bus_track *track, const char *name) {
     if (!item)
         return -ENOMEM;
     item->n_ref = 1;
-    item->name = TRY_NEW(copy_text(name)).release();
+    item->bus = track->bus;
 
     bus_track_remove_from_queue(track);
-    int r = watch_name(track, item.get());
+    int r = watch_name(track->bus, name, &item->watch);
     if (r >= 0)
-        r = hashmap_put(track->names, item->name, item.get());
+        r = hashmap_put(track->names, item->watch->name, item.get());
     if (r < 0) {
         bus_track_add_to_queue(track);
         return r;

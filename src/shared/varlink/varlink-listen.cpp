@@ -11,6 +11,7 @@
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-daemon/socket-activation.h"
+#include "libcorvane/cv-event/event-accept.h"
 #include "shared/containers/descriptor-set.h"
 #include "shared/labels/selinux-labels.h"
 #include "shared/varlink/varlink-catalog.h"
@@ -375,27 +376,16 @@ void varlink_server_close_connections(VarlinkServer *server) {
 
 // Listening sockets.
 
-// Without free descriptors or memory the waiting client keeps the socket ready. Then it is looked at only now
-// and then, until accepting works again.
-static int accept_later(cv_event_source *source, bool later) {
-    const bool limited = cv_event_source_get_ratelimit(source, nullptr, nullptr) >= 0;
-    if (later == limited)
-        return 0;
-    return cv_event_source_set_ratelimit(source, later ? 100 * USEC_PER_MSEC : 0, later);
-}
-
 static int connect_callback(cv_event_source *source, int fd, uint32_t, void *userdata) {
     VarlinkServer *server = static_cast<VarlinkServerSocket *>(userdata)->server;
     varlink_log(server, "New incoming connection.");
-    OwnedFd connection(accept4(fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
-    if (!connection) {
-        const int error = errno;
+    OwnedFd connection(event_accept(source, fd));
+    if (const int error = -connection.get(); error > 0) {
         if (IN_SET(error, EAGAIN, EINTR, EOPNOTSUPP) || ERRNO_IS_DISCONNECT(error))
             return 0;
         varlink_log_errno(server, error, "Failed to accept incoming socket: %m");
-        return IN_SET(error, EMFILE, ENFILE, ENOBUFS, ENOMEM) ? accept_later(source, true) : -error;
+        return IN_SET(error, EMFILE, ENFILE, ENOBUFS, ENOMEM) ? 0 : -error;
     }
-    (void) accept_later(source, false);
 
     Varlink *added;
     if (varlink_server_add_connection(server, connection.get(), &added) < 0)

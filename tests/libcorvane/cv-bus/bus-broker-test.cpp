@@ -5,6 +5,7 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/private-bus.h"
 
+#include <algorithm>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -210,6 +211,29 @@ TEST_F(Broker, EndsInTheMiddleOfACall) {
     EXPECT_EQ(seen, "Connection terminated;track;Disconnected;");
 }
 
+// A broker takes 512 rules of a connection and refuses the next one, which ends the connection.
+TEST_F(Broker, ManyTracksMayHoldOneClient) {
+    const PlainBus bus = connect();
+    PlainBus client = connect();
+    const char *name;
+    ASSERT_EQ(cv_bus_get_unique_name(client.get(), &name), 0);
+    std::vector<OwnedTrack> tracks(600);
+    for (OwnedTrack &track : tracks) {
+        ASSERT_EQ(cv_bus_track_new(bus.get(), Out(track), nullptr, nullptr), 0);
+        ASSERT_EQ(cv_bus_track_add_name(track.get(), name), 1);
+    }
+    tracks.erase(tracks.begin()); // the others keep the rule
+    client.reset();
+    const auto n_held = [&] {
+        return std::ranges::count_if(tracks, [](const auto &t) { return cv_bus_track_count(t.get()) > 0; });
+    };
+    for (int i = 0; i < 200 && n_held() > 0; ++i)
+        work(bus.get());
+    EXPECT_EQ(n_held(), 0);
+    EXPECT_EQ(cv_bus_is_open(bus.get()), 1);
+    EXPECT_EQ(cv_bus_track_add_name(tracks[0].get(), "org.freedesktop.DBus"), 1);
+}
+
 TEST_F(Broker, ACallToOneselfAndSharedConnections) {
     const PlainBus bus = connect();
     const char *name;
@@ -230,6 +254,10 @@ TEST_F(Broker, ACallToOneselfAndSharedConnections) {
             EXPECT_NE(other, first);
             cv_bus_flush_close_unref(other);
         }).join();
+        run_in_child([&] {
+            cv_bus *inherited;
+            EXPECT_EQ(cv_bus_default_system(&inherited), -ECHILD);
+        });
         const char *unique;
         EXPECT_EQ(cv_bus_get_unique_name(CV_BUS_DEFAULT, &unique), 0);
         cv_bus_default_flush_close();

@@ -23,12 +23,16 @@ int open_door(cv_bus_message *m, void *userdata, cv_bus_error *) {
     return cv_bus_reply_method_return(m, "s", "opened");
 }
 int break_door(cv_bus_message *, void *, cv_bus_error *) { return -EBUSY; }
+int fail_in_latin1(cv_bus_message *, void *, cv_bus_error *error) {
+    return cv_bus_error_set(error, "x.Stuck", "T\xfcr");
+}
 int wrong_reply(cv_bus_message *m, void *, cv_bus_error *) { return cv_bus_reply_method_return(m, "u", 3u); }
 
 const cv_bus_vtable door_table[] = {
     bus_vtable_start(),
     bus_method("Open", "u", "s", open_door, CV_BUS_VTABLE_UNPRIVILEGED, 0, "angle\0result\0"),
     bus_method("Break", "", "", break_door, CV_BUS_VTABLE_UNPRIVILEGED),
+    bus_method("Stick", "", "", fail_in_latin1, CV_BUS_VTABLE_UNPRIVILEGED),
     bus_method("Lie", "", "s", wrong_reply, CV_BUS_VTABLE_UNPRIVILEGED),
     bus_method("Nothing", "", "", nullptr, CV_BUS_VTABLE_UNPRIVILEGED | CV_BUS_VTABLE_DEPRECATED),
     bus_method("Secret", "", "", break_door, CV_BUS_VTABLE_HIDDEN),
@@ -108,6 +112,7 @@ TEST_F(Objects, MethodsAndTheirErrors) {
     EXPECT_EQ(ask("/door", "x.Door", "Close"), "UnknownMethod");
     EXPECT_EQ(ask("/door", "x.Window", "Open"), "UnknownMethod");
     EXPECT_EQ(ask("/doors", "x.Door", "Open", "u", 1u), "UnknownObject");
+    EXPECT_EQ(ask("/door", "x.Door", "Stick"), "Stuck");
     EXPECT_EQ(ask("/door", "x.Door", "Lie"), "ENOMSG"); // no reply of another form than announced
 }
 
@@ -256,6 +261,10 @@ TEST_F(Objects, FallbacksManagersAndIntrospection) {
     EXPECT_EQ(cv_bus_emit_interfaces_added(bus, "/doors/b", "x.Door", nullptr), -ENOENT);
     EXPECT_EQ(cv_bus_emit_object_added(bus, "/other"), -ESRCH);
 
+    // What "/" has makes no other object exist.
+    for (const char *nowhere : {"/none", "/none/deep", "/doors/a/below"})
+        EXPECT_EQ(ask(nowhere, "org.freedesktop.DBus.Introspectable", "Introspect"), "UnknownObject");
+
     BusError error;
     OwnedString xml;
     bool found;
@@ -278,6 +287,8 @@ TEST_F(Objects, TheDescriptionOfATable) {
         "   <arg type=\"s\" name=\"result\" direction=\"out\"/>\n"
         "  </method>\n"
         "  <method name=\"Break\">\n"
+        "  </method>\n"
+        "  <method name=\"Stick\">\n"
         "  </method>\n"
         "  <method name=\"Lie\">\n"
         "   <arg type=\"s\" direction=\"out\"/>\n"
