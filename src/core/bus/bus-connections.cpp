@@ -5,11 +5,14 @@
 #include "core/bus/connection-steps.h"
 #include "core/bus/object-tree.h"
 #include "core/control-groups/cgroup-processes.h"
+#include "core/jobs/job-life.h"
 #include "core/manager/all-units.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager-state.h"
 #include "core/units/unit-bus-names.h"
+#include "core/units/unit-queues.h"
 #include "fundamental/result.h"
+#include "libcorvane/cv-bus/bus-connection.h"
 #include "shared/bus/bus-clients.h"
 #include "shared/bus/bus-daemon.h"
 #include "shared/bus/polkit-checks.h"
@@ -56,9 +59,11 @@ static void drop_slot(cv_bus_slot *&slot, const cv_bus *bus) {
     if (slot && cv_bus_slot_get_bus(slot) == bus)
         slot = cv_bus_slot_unref(slot);
 }
-static void drop_track(cv_bus_track *&track, const cv_bus *bus) {
-    if (track && cv_bus_track_get_bus(track) == bus)
-        track = cv_bus_track_unref(track);
+static bool drop_track(cv_bus_track *&track, const cv_bus *bus) {
+    if (!track || cv_bus_track_get_bus(track) != bus)
+        return false;
+    track = cv_bus_track_unref(track);
+    return true;
 }
 static void drop_message(cv_bus_message *&message, const cv_bus *bus) {
     if (message && cv_bus_message_get_bus(message) == bus)
@@ -72,9 +77,13 @@ void bus_forget_clients(Manager *m, cv_bus *bus) {
     }
     drop_track(m->subscribed, bus);
     for (Job *j : values<Job>(m->jobs))
-        drop_track(j->bus_track, bus);
+        if (drop_track(j->bus_track, bus))
+            job_add_to_gc_queue(j);
     for (Unit *u : all_units(m)) {
-        drop_track(u->bus_track, bus);
+        if (drop_track(u->bus_track, bus)) { // nothing else may have kept it
+            unit_add_to_cgroup_empty_queue(u);
+            unit_add_to_gc_queue(u);
+        }
         drop_message(u->pending_freezer_invocation, bus);
     }
     drop_message(m->pending_reload_message, bus);
@@ -84,9 +93,9 @@ void destroy_bus(Manager *m, cv_bus **bus) {
     if (!*bus)
         return;
     bus_forget_clients(m, *bus);
-    // The manager of the system must never wait for a client.
-    if (MANAGER_IS_USER(m))
-        (void) cv_bus_flush(*bus);
+    // The manager of the system must never wait for a client, a user's one not for long.
+    if (MANAGER_IS_USER(m) && cv_bus_is_ready(*bus) > 0)
+        (void) bus_flush_within(*bus, USEC_PER_SEC);
     *bus = cv_bus_close_unref(*bus);
 }
 

@@ -2,6 +2,9 @@
 // The manager's connections to the message bus, and those that clients make to it directly.
 #include "core/manager/manager.h"
 
+// Brokers drop the connection of somebody who sends more than 32 MiB at once.
+constexpr size_t BUS_ANSWER_MAX = 31 * 1024 * 1024;
+
 typedef int (*bus_send_handler)(cv_bus *bus, void *userdata);
 
 CV_API_BEGIN

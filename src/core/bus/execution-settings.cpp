@@ -146,6 +146,9 @@ static int set_resource_limit(const TransientSetting &setting, ExecContext *c) {
     TRY(cv_bus_message_read(setting.message, "t", &value));
     if (!setting.applies())
         return 1;
+    constexpr rlim_t every_nice_level = 40; // its reader knows no "infinity"
+    if (resource == RLIMIT_NICE)
+        value = std::min(value, every_nice_level);
     struct rlimit *&limit = c->rlimit[resource];
     if (!limit)
         limit = TRY_NEW(make_object(rlimit{value, value}));

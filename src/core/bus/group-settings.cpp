@@ -419,7 +419,8 @@ static int set_managed_oom(const TransientSetting &setting, CGroupContext *c) {
         TRY(setting.word("ManagedOOMSwap", c->managed_oom_swap, managed_oom_mode_from_string)
                 ?: setting.word("ManagedOOMMemoryPressure", c->managed_oom_memory_pressure,
                                 managed_oom_mode_from_string));
-    (void) manager_varlink_send_managed_oom_update(setting.unit);
+    if (setting.applies())
+        (void) manager_varlink_send_managed_oom_update(setting.unit);
     return 1;
 }
 

@@ -17,6 +17,7 @@
 #include "core/manager/run-time-settings.h"
 
 #include <fcntl.h>
+#include <linux/capability.h>
 #include <unistd.h>
 
 #define INVALID_ARGS BUS_ERROR_INVALID_ARGS
@@ -246,6 +247,9 @@ MANAGER_METHOD(manager_method_set_show_status) {
 
 MANAGER_METHOD(manager_method_set_exit_code) {
     TRY(mac_selinux_access_check(message, "exit", error));
+    if (TRY(cv_bus_query_sender_privilege(message, CAP_SYS_ADMIN)) == 0)
+        return cv_bus_error_set(error, "org.freedesktop.DBus.Error.AccessDenied",
+                                "Setting the exit code needs privileges.");
     TRY(cv_bus_message_read(message, "y", &manager_of(manager)->return_value));
     return cv_bus_reply_method_return(message, nullptr);
 }

@@ -5,6 +5,7 @@
 #include "basic/units/unit-names.h"
 #include "basic/users/user-identity.h"
 #include "core/bus/bus-access.h"
+#include "core/bus/bus-connections.h"
 #include "core/bus/job-object.h"
 #include "core/bus/manager-methods.h"
 #include "core/bus/object-tree.h"
@@ -144,6 +145,9 @@ static int check_dump_limit(Manager *m, cv_bus_message *message, cv_bus_error *e
 }
 
 static int reply_text(cv_bus_message *message, const char *text) {
+    if (strlen(text) > BUS_ANSWER_MAX && cv_bus_is_bus_client(cv_bus_message_get_bus(message)) > 0)
+        return cv_bus_reply_method_errorf(message, "org.freedesktop.DBus.Error.LimitsExceeded",
+                                          "The dump is too large for the bus, ask for it as a descriptor.");
     return cv_bus_reply_method_return(message, "s", text);
 }
 static int reply_descriptor(cv_bus_message *message, const char *text) {

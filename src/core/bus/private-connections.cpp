@@ -10,6 +10,7 @@
 #include "core/bus/connection-steps.h"
 #include "core/bus/object-tree.h"
 #include "fundamental/result.h"
+#include "libcorvane/cv-event/event-accept.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/bus/bus-connecting.h"
 #include "shared/bus/bus-daemon.h"
@@ -82,12 +83,12 @@ static int serve(Manager *m, OwnedFd fd) {
     return 0;
 }
 
-static int bus_on_connection(cv_event_source *, int fd, uint32_t, void *manager) {
+static int bus_on_connection(cv_event_source *source, int fd, uint32_t, void *manager) {
     auto *m = static_cast<Manager *>(manager);
-    OwnedFd connection(accept4(fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
-    if (!connection) {
-        if (!IN_SET(errno, EINTR, EAGAIN, EOPNOTSUPP) && !ERRNO_IS_DISCONNECT(errno))
-            log_warning_errno(errno, "Failed to accept private connection, ignoring: %m");
+    OwnedFd connection(event_accept(source, fd));
+    if (const int error = -connection.get(); error > 0) {
+        if (!IN_SET(error, EINTR, EAGAIN, EOPNOTSUPP) && !ERRNO_IS_DISCONNECT(error))
+            log_warning_errno(error, "Failed to accept private connection, ignoring: %m");
     } else if (hashmap_size(m->private_buses) >= CONNECTIONS_MAX)
         log_warning("Too many concurrent connections, refusing");
     else

@@ -16,9 +16,15 @@
 #include "shared/process/background-tasks.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 bool is_setting_path(const char *path) {
     return path_is_absolute(path) && path_is_safe(path) && is_one_line(path);
+}
+
+size_t count_path_marks(const char *path) {
+    const bool may_be_missing = *path == '-';
+    return may_be_missing + size_t(path[may_be_missing] == '+');
 }
 
 OwnedString escape_specifiers(const char *text) { return OwnedString(strreplace(text, "%", "%%")); }
@@ -74,10 +80,21 @@ NUMBER_SETTER(bool, bool, 'b', int, "%s", value ? "yes" : "no")
 NUMBER_SETTER(tristate, int, 'b', int, "%s", value ? "yes" : "no")
 NUMBER_SETTER(unsigned, unsigned, 'u', uint32_t, "%u", value)
 NUMBER_SETTER(int, int, 'i', int32_t, "%i", value)
-NUMBER_SETTER(mode_t, mode_t, 'u', uint32_t, "%04o", value)
 NUMBER_SETTER(size_t_check_truncation, size_t, 't', uint64_t, "%lu", value)
 NUMBER_SETTER(message_queue, long, 'x', int64_t, "%li", value)
 #undef NUMBER_SETTER
+
+TRANSIENT_SETTER(bus_set_transient_mode_t, mode_t) {
+    uint32_t value;
+    TRY(read_value(message, 'u', &value));
+    if (value > ALLPERMS)
+        return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "Invalid %s setting: %o", name, value);
+    if (UNIT_WRITE_FLAGS_NOOP(flags))
+        return 1;
+    *field = value;
+    (void) unit_write_settingf(u, flags, name, "%s=%04o", name, value);
+    return 1;
+}
 
 TRANSIENT_SETTER(bus_set_transient_capability, uint64_t) {
     uint64_t value;

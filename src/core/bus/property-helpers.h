@@ -72,6 +72,8 @@ CV_API_END
 
 // An absolute path that a word of a unit file can hold: the readers of settings refuse those with "..".
 bool is_setting_path(const char *path);
+// How many marks stand before a path: "-" when it may be missing, and "+" when it lies in the root directory.
+size_t count_path_marks(const char *path);
 // The text with what would begin a specifier protected, for lines that aren't escaped as a whole.
 OwnedString escape_specifiers(const char *text);
 

@@ -10,12 +10,6 @@
 
 // ---- Lists of paths ----
 
-// Behind the marks of a path: "-" when it may be missing, and "+" when it lies in the root directory.
-static char *behind_marks(char *path) {
-    path += *path == '-';
-    return path + (*path == '+');
-}
-
 static int set_path_list(const TransientSetting &setting, ExecContext *c) {
     static constexpr struct {
         const char *name;
@@ -37,10 +31,10 @@ static int set_path_list(const TransientSetting &setting, ExecContext *c) {
         OwnedStrings paths;
         TRY(cv_bus_message_read_strv(setting.message, Out(paths)));
         for (char *path : each_string(paths))
-            if (!is_setting_path(behind_marks(path)))
+            if (char *const plain = path + count_path_marks(path); !is_setting_path(plain))
                 return setting.refuse("Invalid %s", setting.name);
             else
-                path_simplify(behind_marks(path));
+                path_simplify(plain);
         if (!setting.applies())
             return 1;
         if (strv_is_empty(paths.get()))

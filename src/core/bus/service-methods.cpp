@@ -52,9 +52,10 @@ static int check_service(Unit *u, const char *destination, cv_bus_error *error) 
     const ExecContext *c = unit_get_exec_context(u);
     if (!c)
         return refuse(error, "Cannot access unit execution context");
-    if (path_startswith_strv(destination, c->inaccessible_paths))
-        return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "%s is not accessible to this unit",
-                                 destination);
+    for (const char *path : each_string(c->inaccessible_paths))
+        if (path_startswith(destination, path + count_path_marks(path)))
+            return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "%s is not accessible to this unit",
+                                     destination);
     if (!exec_needs_mount_namespace(c, nullptr, unit_get_exec_runtime(u)))
         return refuse(error, "Unit not running in private mount namespace, cannot activate bind mount");
     const UnitActiveState state = unit_active_state(u);

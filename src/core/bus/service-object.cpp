@@ -233,11 +233,10 @@ static int set_stream(const TransientSetting &setting, const char *name, int &fd
 }
 
 // A time-out that counts as the service's own from then on.
-static int set_own_timeout(const TransientSetting &setting, const char *name, usec_t &timeout, auto note) {
-    const int r = setting.time(name, timeout);
-    if (r > 0 && setting.applies())
+static int noted(const TransientSetting &setting, int taken, auto note) {
+    if (taken > 0 && setting.applies())
         note();
-    return r;
+    return taken;
 }
 
 static int set_own(const TransientSetting &set, Service *s) {
@@ -251,11 +250,11 @@ static int set_own(const TransientSetting &set, Service *s) {
         ?: set.word("RestartMode", s->restart_mode, service_restart_mode_from_string)
         ?: set.word("NotifyAccess", s->notify_access, notify_access_from_string)
         ?: set.time("RestartUSec", s->restart_usec) ?: set.time("RestartMaxDelayUSec", s->restart_max_delay_usec)
-        ?: set.time("TimeoutStopUSec", s->timeout_stop_usec) ?: set.time("RuntimeMaxUSec", s->runtime_max_usec)
+        ?: set.timeout("TimeoutStopUSec", s->timeout_stop_usec) ?: set.time("RuntimeMaxUSec", s->runtime_max_usec)
         ?: set.time("RuntimeRandomizedExtraUSec", s->runtime_rand_extra_usec)
         ?: set.time("WatchdogUSec", s->watchdog_usec)
-        ?: set_own_timeout(set, "TimeoutStartUSec", s->timeout_start_usec, [s] { s->start_timeout_defined = true; })
-        ?: set_own_timeout(set, "TimeoutAbortUSec", s->timeout_abort_usec, [s] { s->timeout_abort_set = true; })
+        ?: noted(set, set.timeout("TimeoutStartUSec", s->timeout_start_usec), [s] { s->start_timeout_defined = true; })
+        ?: noted(set, set.time("TimeoutAbortUSec", s->timeout_abort_usec), [s] { s->timeout_abort_set = true; })
         ?: set.number("RestartSteps", s->restart_steps) ?: set.number("FileDescriptorStoreMax", s->n_fd_store_max)
         ?: set.word("TimeoutStartFailureMode", s->timeout_start_failure_mode,
                     service_timeout_failure_mode_from_string)

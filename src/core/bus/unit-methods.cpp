@@ -11,6 +11,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/user-identity.h"
 #include "core/bus/bus-access.h"
+#include "core/bus/bus-connections.h"
 #include "core/bus/unit-object.h"
 #include "core/control-groups/cgroup-paths.h"
 #include "core/control-groups/cgroup-processes.h"
@@ -231,19 +232,32 @@ int bus_unit_method_unref(cv_bus_message *message, void *unit, cv_bus_error *err
 
 // ---- Processes ----
 
-static int append_process(cv_bus_message *reply, const char *group, pid_t pid, Set *listed) {
-    const int r = set_put(listed, number_pointer(pid));
+struct ProcessList {
+    cv_bus_message *reply;
+    OwnedSet pids;
+    size_t size; // of the reply, roughly
+};
+
+// Programs choose how long their command lines are: of many long ones only the first are told.
+static int append_process(ProcessList &list, const char *group, pid_t pid) {
+    const int r = set_ensure_put(InOut(list.pids), nullptr, number_pointer(pid));
     if (r == -EEXIST || r == 0)
         return 0;
     TRY(r);
     OwnedString command;
-    (void) pid_get_cmdline(pid, SIZE_MAX, PROCESS_CMDLINE_COMM_FALLBACK | PROCESS_CMDLINE_QUOTE,
-                           Out(command));
-    return cv_bus_message_append(reply, "(sus)", group, static_cast<uint32_t>(pid), command.get());
+    if (list.size < BUS_ANSWER_MAX / 2)
+        (void) pid_get_cmdline(pid, SIZE_MAX, PROCESS_CMDLINE_COMM_FALLBACK | PROCESS_CMDLINE_QUOTE,
+                               Out(command));
+    if (list.size + strlen(or_empty(command.get())) > BUS_ANSWER_MAX)
+        command.reset();
+    list.size += strlen(group) + strlen(or_empty(command.get())) + 24;
+    return list.size > BUS_ANSWER_MAX
+               ? -E2BIG
+               : cv_bus_message_append(list.reply, "(sus)", group, static_cast<uint32_t>(pid), command.get());
 }
 
 // Also of the groups below.
-static int append_group(cv_bus_message *reply, const char *group, Set *listed) {
+static int append_group(ProcessList &list, const char *group) {
     OwnedStream members;
     int r = cg_enumerate_processes(MANAGER_HIERARCHY, group, Out(members));
     if (r == -ENOENT)
@@ -256,7 +270,7 @@ static int append_group(cv_bus_message *reply, const char *group, Set *listed) {
         if (is_kernel_thread < 0)
             log_debug_errno(is_kernel_thread,
                             "Failed to determine if %i is a kernel thread, assuming not: %m", pid);
-        TRY(append_process(reply, group, pid, listed));
+        TRY(append_process(list, group, pid));
     }
     if (r != -EOPNOTSUPP)
         TRY(r);
@@ -269,30 +283,38 @@ static int append_group(cv_bus_message *reply, const char *group, Set *listed) {
     OwnedString name;
     while ((r = cg_read_subgroup(subgroups.get(), Out(name))) > 0) {
         const OwnedString path = TRY_NEW(path_join(empty_to_root(group), name.get()));
-        TRY(append_group(reply, path.get(), listed));
+        TRY(append_group(list, path.get()));
     }
     return r;
 }
 
-static int append_single(cv_bus_message *reply, const PidRef *process, Set *listed) {
+static int append_single(ProcessList &list, const PidRef *process) {
     if (!pidref_is_set(process))
         return 0;
     OwnedString group;
     const int r = cg_pidref_get_path(MANAGER_HIERARCHY, process, Out(group));
-    return r == -ESRCH ? 0 : r < 0 ? r : append_process(reply, group.get(), process->pid, listed);
+    return r == -ESRCH ? 0 : r < 0 ? r : append_process(list, group.get(), process->pid);
+}
+
+static int append_processes(ProcessList &list, Unit *u) {
+    if (u->cgroup_path)
+        TRY(append_group(list, u->cgroup_path));
+    TRY(append_single(list, unit_main_pid(u, nullptr)));
+    return append_single(list, unit_control_pid(u));
 }
 
 int bus_unit_method_get_processes(cv_bus_message *message, void *unit, cv_bus_error *error) {
     Unit *u = static_cast<Unit *>(unit);
     TRY(mac_selinux_unit_access_check(u, message, "status", error));
-    const OwnedSet listed(TRY_NEW(set_new(nullptr)));
     OwnedMessage reply;
     TRY(cv_bus_message_new_method_return(message, Out(reply)));
     TRY(cv_bus_message_open_container(reply.get(), 'a', "(sus)"));
-    if (u->cgroup_path)
-        TRY(append_group(reply.get(), u->cgroup_path, listed.get()));
-    TRY(append_single(reply.get(), unit_main_pid(u, nullptr), listed.get()));
-    TRY(append_single(reply.get(), unit_control_pid(u), listed.get()));
+    ProcessList list = {reply.get(), {}, 0};
+    const int r = append_processes(list, u);
+    if (r == -E2BIG)
+        return cv_bus_error_setf(error, "org.freedesktop.DBus.Error.LimitsExceeded",
+                                 "Unit '%s' has too many processes for one answer.", u->id);
+    TRY(r);
     TRY(cv_bus_message_close_container(reply.get()));
     return cv_bus_message_send(reply.get());
 }

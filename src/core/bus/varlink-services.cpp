@@ -186,6 +186,9 @@ static int on_reply(Varlink *link, JsonVariant *, const char *error_id, VarlinkR
     // The connection is lost.
     if (link == m->managed_oom_varlink)
         m->managed_oom_varlink = varlink_close_unref(link);
+    // Who drops each connection at once would do so without end. The next update of a unit tries again.
+    if (!ratelimit_below(&m->managed_oom_reconnects))
+        return 0;
     log_debug("Reconnecting to %s", oom_daemon_address);
     const int r = manager_varlink_init(m);
     return r <= 0 ? r : 0;

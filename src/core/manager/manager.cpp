@@ -67,6 +67,7 @@ static Manager *allocate_manager(RuntimeScope scope, TestRunFlags flags) {
     for (usec_t &timeout : m->watchdog_overridden)
         timeout = USEC_INFINITY;
     m->ctrl_alt_del_ratelimit = {.interval = 2 * USEC_PER_SEC, .burst = 7, .num = 0, .begin = 0};
+    m->managed_oom_reconnects = {.interval = 10 * USEC_PER_SEC, .burst = 5, .num = 0, .begin = 0};
     m->dump_ratelimit = {.interval = 10 * USEC_PER_MINUTE, .burst = 10, .num = 0, .begin = 0};
 
     const bool system = scope == RUNTIME_SCOPE_SYSTEM;

@@ -230,6 +230,7 @@ struct Manager {
     Hashmap *polkit_registry;
     VarlinkServer *varlink_server;
     Varlink *managed_oom_varlink;
+    RateLimit managed_oom_reconnects;
 
     Hashmap *dynamic_users;
     Hashmap *uid_refs, *gid_refs;

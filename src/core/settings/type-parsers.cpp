@@ -265,8 +265,8 @@ CONFIG_PARSER(config_parse_socket_service) {
 
 CONFIG_PARSER(config_parse_socket_protocol) {
     TARGET(int, protocol);
-    const int value = parse_ip_protocol(rvalue);
-    if (value != IPPROTO_SCTP && value != IPPROTO_UDPLITE)
+    const int value = is_empty(rvalue) ? 0 : parse_ip_protocol(rvalue);
+    if (!is_empty(rvalue) && value != IPPROTO_SCTP && value != IPPROTO_UDPLITE)
         return ignore_setting(value < 0 ? value : 0, "Failed to parse socket protocol, ignoring: %s", rvalue);
     *protocol = value;
     return 0;

@@ -270,6 +270,7 @@ Unit *unit_free(Unit *u) {
     cv_bus_track_unref(u->bus_track);
     u->bus_track = nullptr;
     strv_free(u->deserialized_refs);
+    (void) bus_unit_send_pending_freezer_message(u, true);
     cv_bus_message_unref(u->pending_freezer_invocation);
 
     forget_mount_prefixes(u);

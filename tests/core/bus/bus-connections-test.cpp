@@ -1,6 +1,7 @@
 #include "core/bus/bus-connections.h"
 
 #include "basic/io/descriptor.h"
+#include "core/bus/unit-signals.h"
 #include "core/unit-types/service.h"
 #include "core/unit-types/socket.h"
 #include "core/units/unit-bus-names.h"
@@ -181,6 +182,34 @@ TEST_F(UserConnections, ClientsAreTrackedAgainAfterANewStart) {
     EXPECT_EQ(written([](FILE *f) { bus_track_serialize(nullptr, f, "ref"); }), "");
     ASSERT_EQ(bus_track_coldplug(m, InOut(again), false, three), 0);
     EXPECT_EQ(cv_bus_track_count_name(again.get(), name), 1);
+}
+
+TEST_F(UserConnections, ClientsNeitherHoldTheManagerNorItsUnitsForGood) {
+    ASSERT_EQ(bus_init_api(m), 0);
+    const OwnedBus client = connect_to(broker.address());
+    const char *name;
+    ASSERT_GE(cv_bus_get_unique_name(client.get(), &name), 0);
+    Unit *u = load("a.target", "[Unit]\nDescription=A\n");
+    ASSERT_GE(bus_unit_track_add_name(u, name), 0);
+    if (u->in_gc_queue) // as if it had been looked at and kept
+        list_remove<&Unit::gc_queue>(m->gc_unit_queue, u);
+    u->in_gc_queue = false;
+    bus_done_api(m);
+    EXPECT_TRUE(u->in_gc_queue);
+
+    const OwnedBus silent = connect_directly();
+    cv_bus *bus = nullptr;
+    ASSERT_TRUE(until(
+        [&] {
+            for (cv_bus *ready : values<cv_bus>(m->private_buses))
+                bus = cv_bus_is_ready(ready) > 0 ? ready : nullptr;
+            return bus;
+        },
+        {silent.get()}));
+    const std::string much(8 << 20, 'x');
+    ASSERT_GE(cv_bus_emit_signal(bus, "/a", "a.b", "C", "s", much.c_str()), 0);
+    bus_done_private(m); // which would wait for the client to read
+    EXPECT_EQ(private_clients(m), 0u);
 }
 
 // ---- What the broker asks for ----

@@ -44,13 +44,14 @@ struct ManagerOnBus : TestManager {
     std::string private_socket() const { return std::string(getenv("XDG_RUNTIME_DIR")) + "/corvane/private"; }
 
     // What the manager answers; without an answer in time, NULL.
+    template <typename... Values>
     OwnedMessage call(cv_bus *client, const char *path, const char *interface, const char *member,
-                      const char *types = "", const char *first = nullptr, const char *second = nullptr) {
+                      const char *types = "", Values... values) {
         OwnedMessage question, answer;
         EXPECT_EQ(cv_bus_message_new_method_call(client, Out(question), "org.freedesktop.corvane1", path,
                                                  interface, member),
                   0);
-        EXPECT_GE(cv_bus_message_append(question.get(), types, first, second), 0);
+        EXPECT_GE(cv_bus_message_append(question.get(), types, values...), 0);
         const auto keep = [](cv_bus_message *message, void *place, cv_bus_error *) {
             static_cast<OwnedMessage *>(place)->reset(cv_bus_message_ref(message));
             return 1;

@@ -316,8 +316,11 @@ TEST_F(ManagerUnits, AreDescribed) {
 // ---- Through a broker ----
 
 struct ManagerSubscribers : ManagerOnBus {
-    std::string ask(const OwnedBus &client, const char *method) {
-        return text_of(call(client.get(), BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", method).get());
+    template <typename... Values>
+    std::string ask(const OwnedBus &client, const char *method, const char *types = "", Values... values) {
+        return text_of(
+            call(client.get(), BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", method, types, values...)
+                .get());
     }
 };
 
@@ -338,7 +341,7 @@ struct ManagerStrangers : ManagerSubscribers {
     PrivateBus open{"<allow user='*'/><allow send_destination='*' eavesdrop='true'/><allow eavesdrop='true'/>"
                     "<allow own='*'/>"};
 };
-TEST_F(ManagerStrangers, MayNotAskForDumpsAllTheTime) {
+TEST_F(ManagerStrangers, MayNotDoAsTheyLike) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root can be another user";
     setenv("DBUS_SESSION_BUS_ADDRESS", open.address().c_str(), 1);
@@ -349,6 +352,9 @@ TEST_F(ManagerStrangers, MayNotAskForDumpsAllTheTime) {
     ASSERT_EQ(seteuid(65534), 0);
     const OwnedBus stranger = connect_to(open.address());
     ASSERT_EQ(seteuid(0), 0);
+    const uint8_t code = m->return_value;
+    EXPECT_THAT(ask(stranger, "SetExitCode", "y", 77), StartsWith("AccessDenied"));
+    EXPECT_EQ(m->return_value, code);
     for (int i = 0; i < 10; i++)
         EXPECT_THAT(ask(stranger, "Dump"), StartsWith("'Manager: "));
     EXPECT_THAT(ask(stranger, "Dump"),

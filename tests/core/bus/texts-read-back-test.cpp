@@ -6,9 +6,10 @@
 
 struct TextsReadBack : BusSettings {
     unsigned n_taken = 0;
+    uint64_t number = 0;
 
-    // The texts are used in turn, the last one for all that follow. Numbers are 0 and arrays have one
-    // element.
+    // The texts are used in turn, the last one for all that follow. Numbers are all the same, and arrays have
+    // one element.
     using Texts = std::vector<std::string>;
     static size_t length_of_type(const char *types) {
         if (*types == 'a')
@@ -18,7 +19,7 @@ struct TextsReadBack : BusSettings {
             depth += types[length] == '(' ? 1 : types[length] == ')' ? -1 : 0;
         return length;
     }
-    static void append(cv_bus_message *m, std::string_view types, const Texts &texts, size_t &next) {
+    void append(cv_bus_message *m, std::string_view types, const Texts &texts, size_t &next) {
         while (!types.empty()) {
             const std::string type(types.substr(0, length_of_type(types.data())));
             types.remove_prefix(type.size());
@@ -35,8 +36,10 @@ struct TextsReadBack : BusSettings {
                 ASSERT_GE(cv_bus_message_append_basic(m, 's', text.c_str()), 0);
                 next++;
             } else {
-                const uint64_t none = 0;
-                ASSERT_GE(cv_bus_message_append_basic(m, type[0], &none), 0);
+                const int flag = !!number;
+                ASSERT_GE(cv_bus_message_append_basic(
+                              m, type[0], type[0] == 'b' ? &flag : static_cast<const void *>(&number)),
+                          0);
             }
         }
     }
@@ -92,7 +95,21 @@ struct TextsReadBack : BusSettings {
         return true;
     }
 
+    // Lines have masks without the bits that mean nothing, and shares to a hundredth of a percent.
+    static constexpr const char *inexact[] = {"SecureBits",          "CapabilityBoundingSet",
+                                              "AmbientCapabilities", "RestrictNamespaces",
+                                              "CPUQuotaPerSecUSec",  "ManagedOOMMemoryPressureLimit"};
     void try_all(const char *type, const cv_bus_vtable *table, void *(*record)(Unit *u)) {
+        for (const cv_bus_vtable *p = table; p->type != _CV_BUS_VTABLE_END; p++)
+            if (p->type == _CV_BUS_VTABLE_PROPERTY && !strpbrk(p->x.property.signature, "syo") &&
+                !(p->flags & CV_BUS_VTABLE_HIDDEN) &&
+                !std::ranges::count(inexact, std::string(p->x.property.member)))
+                for (const uint64_t value :
+                     {0ul, 1ul, 7ul, 1500ul, 90000000ul, uint64_t(UINT32_MAX), UINT64_MAX}) {
+                    number = value;
+                    try_text(type, table, record, p->x.property.member, p->x.property.signature, {""});
+                }
+        number = 0;
         for (const cv_bus_vtable *p = table; p->type != _CV_BUS_VTABLE_END; p++)
             if ((p->type == _CV_BUS_VTABLE_PROPERTY || p->type == _CV_BUS_VTABLE_WRITABLE_PROPERTY) &&
                 strpbrk(p->x.property.signature, "sy") && !(p->flags & CV_BUS_VTABLE_HIDDEN) &&

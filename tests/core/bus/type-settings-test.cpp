@@ -51,7 +51,7 @@ TEST_F(TypeSettings, Services) {
     EXPECT_STREQ(s->pid_file, "/run/x.pid");
     EXPECT_EQ(set("TimeoutStartUSec", "t", uint64_t(0)), "TimeoutStartSec=0\n");
     EXPECT_TRUE(s->start_timeout_defined);
-    EXPECT_EQ(s->timeout_start_usec, 0u);
+    EXPECT_EQ(s->timeout_start_usec, USEC_INFINITY);
     EXPECT_EQ(set("ReloadSignal", "i", 0), "Invalid ReloadSignal setting: 0");
     EXPECT_EQ(set("BusName", "s", "a"), "Invalid BusName setting: a");
     EXPECT_EQ(set("OpenFile", "a(sst)", 1, "/a", "log", uint64_t(2)), "OpenFile=/a:log:append\n");
