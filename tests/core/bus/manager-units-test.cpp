@@ -318,9 +318,12 @@ TEST_F(ManagerUnits, AreDescribed) {
 struct ManagerSubscribers : ManagerOnBus {
     template <typename... Values>
     std::string ask(const OwnedBus &client, const char *method, const char *types = "", Values... values) {
-        return text_of(
-            call(client.get(), BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", method, types, values...)
-                .get());
+        std::string answer;
+        do // the manager may still have to get its name
+            answer = text_of(
+                call(client.get(), BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", method, types, values...).get());
+        while (answer.starts_with("ServiceUnknown"));
+        return answer;
     }
 };
 

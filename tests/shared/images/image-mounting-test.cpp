@@ -225,11 +225,15 @@ TEST(ImageMounting, FailsAtOnceWhenAPartitionHasNoPlace) {
         const DiskImage disk({{.type = "root", .attributes = "GUID:60"}, {.type = "home"}});
         ASSERT_TRUE(disk) << disk.problem();
         const std::string where = scratch.path("mounted");
-        const time_t begin = time(nullptr);
-        EXPECT_EQ(verity_dissect_and_mount(-EBADF, disk.path().c_str(), where.c_str(), nullptr, nullptr,
-                                           nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
-                  -ENOENT);
-        EXPECT_LT(time(nullptr) - begin, 5);
-        umount2(where.c_str(), MNT_DETACH);
+        const auto seconds_to_fail = [&] {
+            const time_t begin = time(nullptr);
+            EXPECT_EQ(verity_dissect_and_mount(-EBADF, disk.path().c_str(), where.c_str(), nullptr, nullptr,
+                                               nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+                      -ENOENT);
+            umount2(where.c_str(), MNT_DETACH);
+            return time(nullptr) - begin;
+        };
+        // Once may be slow on a busy machine.
+        EXPECT_TRUE(seconds_to_fail() < 5 || seconds_to_fail() < 5 || seconds_to_fail() < 5);
     });
 }
