@@ -77,7 +77,8 @@ static int test_host(char *parameter, strv_view) {
     OwnedString name;
     if (gethostname_full(GET_HOSTNAME_ACCEPT_LOCALHOST | GET_HOSTNAME_USE_DEFAULT, Out(name)) < 0)
         return -ENOMEM;
-    const int r = fnmatch(parameter, name.get(), FNM_CASEFOLD);
+    const OwnedString pattern = TRY_NEW(copy_text(parameter));
+    const int r = fnmatch(ascii_strlower(pattern.get()), ascii_strlower(name.get()), 0);
     if (r != 0 && r != FNM_NOMATCH)
         return log_debug_errno(synthetic_errno(EINVAL), "fnmatch() failed.");
     return r == 0;
