@@ -98,38 +98,31 @@ static bool stderr_is_journal() {
            fstat(STDERR_FILENO, &status) >= 0 && status.st_dev == device && status.st_ino == inode;
 }
 
+// The kernel log stays open as the one to fall back to.
+static int keep_only(const LogConnection &kept) {
+    for (LogConnection *connection : {&log_state.journal, &log_state.syslog, &log_state.console})
+        if (connection != &kept)
+            connection->close();
+    return 0;
+}
+
 int log_open() {
     const KeepErrno keep;
     const LogTarget target = log_state.target;
-    if (target == LOG_TARGET_NULL) {
-        log_state.journal.close();
-        log_state.syslog.close();
-        log_state.console.close();
-        return 0;
-    }
+    if (target == LOG_TARGET_NULL)
+        return keep_only(log_state.kmsg);
 
     const bool wants_console =
         target == LOG_TARGET_CONSOLE || target == LOG_TARGET_CONSOLE_PREFIXED || target == LOG_TARGET_AUTO;
     if (!wants_console || getpid_cached() == 1 || stderr_is_journal()) {
-        if (!log_state.prohibit_ipc && target_uses_journal(target) && log_open_journal() >= 0) {
-            log_state.syslog.close();
-            log_state.console.close();
-            return 0;
-        }
-        if (!log_state.prohibit_ipc && target_uses_syslog(target) && log_open_syslog() >= 0) {
-            log_state.journal.close();
-            log_state.console.close();
-            return 0;
-        }
-        if (target_uses_kmsg(target) && log_open_kmsg() >= 0) {
-            log_state.journal.close();
-            log_state.syslog.close();
-            log_state.console.close();
-            return 0;
-        }
+        if (!log_state.prohibit_ipc && target_uses_journal(target) && log_open_journal() >= 0)
+            return keep_only(log_state.journal);
+        if (!log_state.prohibit_ipc && target_uses_syslog(target) && log_open_syslog() >= 0)
+            return keep_only(log_state.syslog);
+        if (target_uses_kmsg(target) && log_open_kmsg() >= 0)
+            return keep_only(log_state.kmsg);
     }
-    log_state.journal.close();
-    log_state.syslog.close();
+    (void) keep_only(log_state.console);
     return log_open_console();
 }
 
