@@ -6,6 +6,7 @@
 #include "fundamental/result.h"
 
 #include <errno.h>
+#include <fnmatch.h>
 
 static const char *or_whitespace(const char *set) { return set ? set : WHITESPACE; }
 
@@ -299,6 +300,12 @@ int ascii_strcasecmp_nn(const char *a, size_t length_a, const char *b, size_t le
     if (const int order = ascii_strcasecmp_n(a, b, length_a < length_b ? length_a : length_b))
         return order;
     return (length_a > length_b) - (length_a < length_b);
+}
+
+int fnmatch_no_case(const char *pattern, const char *text) {
+    const OwnedString lower_pattern = TRY_NEW(copy_text(pattern)), lower_text = TRY_NEW(copy_text(text));
+    const int r = fnmatch(ascii_strlower(lower_pattern.get()), ascii_strlower(lower_text.get()), 0);
+    return r == 0 ? 1 : r == FNM_NOMATCH ? 0 : -EINVAL;
 }
 
 bool chars_intersect(const char *a, const char *b) {

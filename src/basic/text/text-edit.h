@@ -50,6 +50,8 @@ char *string_erase(char *text);
 
 int ascii_strcasecmp_n(const char *a, const char *b, size_t length);
 int ascii_strcasecmp_nn(const char *a, size_t length_a, const char *b, size_t length_b);
+// Whether a shell pattern fits: 1, 0 or a negative errno value.
+int fnmatch_no_case(const char *pattern, const char *text);
 bool chars_intersect(const char *a, const char *b);
 bool streq_skip_trailing_chars(const char *a, const char *b, const char *set);
 size_t strspn_from_end(const char *text, const char *set);

@@ -11,7 +11,6 @@
 #include "fundamental/text-basics.h"
 
 #include <algorithm>
-#include <fnmatch.h>
 
 static constexpr NameTable<BootEntryType, _BOOT_ENTRY_TYPE_MAX> names{{
     {BOOT_ENTRY_TYPE1, "Boot Loader Specification Type #1 (.conf)"},
@@ -168,7 +167,7 @@ ssize_t boot_config_find(const BootConfig *config, const char *pattern) {
     if (pattern && pattern[0] == '@')
         pattern = strcaseeq(pattern, "@saved") ? config->entry_selected : nullptr;
     for (size_t i = 0; pattern && i < config->n_entries; i++)
-        if (fnmatch(pattern, config->entries[i].id, FNM_CASEFOLD) == 0)
+        if (fnmatch_no_case(pattern, config->entries[i].id) > 0)
             return static_cast<ssize_t>(i);
     return -1;
 }

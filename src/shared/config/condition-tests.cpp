@@ -37,7 +37,6 @@
 #include "shared/secrets/credential-names.h"
 #include "shared/tpm2/tpm2-support.h"
 
-#include <fnmatch.h>
 #include <initializer_list>
 #include <unistd.h>
 
@@ -77,11 +76,8 @@ static int test_host(char *parameter, strv_view) {
     OwnedString name;
     if (gethostname_full(GET_HOSTNAME_ACCEPT_LOCALHOST | GET_HOSTNAME_USE_DEFAULT, Out(name)) < 0)
         return -ENOMEM;
-    const OwnedString pattern = TRY_NEW(copy_text(parameter));
-    const int r = fnmatch(ascii_strlower(pattern.get()), ascii_strlower(name.get()), 0);
-    if (r != 0 && r != FNM_NOMATCH)
-        return log_debug_errno(synthetic_errno(EINVAL), "fnmatch() failed.");
-    return r == 0;
+    const int r = fnmatch_no_case(parameter, name.get());
+    return r < 0 ? log_debug_errno(r, "fnmatch() failed.") : r;
 }
 
 // A plain name matches an assignment of any value, too.

@@ -167,6 +167,8 @@ TEST(TextEdit, CaseIsThatOfAsciiInAnyLanguage) {
     EXPECT_STREQ(startswith_no_case("Info: i", "INFO"), ": i");
     EXPECT_EQ(startswith_no_case("Inf", "info"), nullptr);
     EXPECT_STREQ(endswith_no_case("A.INI", ".ini"), ".INI");
+    EXPECT_EQ(fnmatch_no_case("[I-J]N*", "intranet"), 1);
+    EXPECT_EQ(fnmatch_no_case("IN", "intranet"), 0);
 }
 
 TEST(TextEdit, Comparing) {
