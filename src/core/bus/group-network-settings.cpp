@@ -189,8 +189,10 @@ static int set_firewall_sets(const TransientSetting &setting, CGroupContext *c) 
     TRY(cv_bus_message_exit_container(setting.message));
     if (!setting.applies())
         return 1;
-    if (!any)
+    if (!any) {
+        unit_modify_nft_set(setting.unit, false);
         nft_set_context_clear(&c->nft_set_context);
+    }
     SettingLines lines(setting, setting.name);
     for (const NFTSet &set : std::span(c->nft_set_context.sets, c->nft_set_context.n_sets))
         TRY(lines.add(nft_set_source_to_string(set.source), ":", nfproto_to_string(set.nfproto), ":",

@@ -105,7 +105,8 @@ static int link_programs(Unit *u, const CGroupContext *c, const char *group, Own
     return 0;
 }
 
-static int restrict_network_interfaces_install_impl(Unit *u) {
+int restrict_network_interfaces_install(Unit *u) {
+    check(u);
     const CGroupContext *c = unit_get_cgroup_context(u);
     if (!c)
         return 0;
@@ -117,17 +118,11 @@ static int restrict_network_interfaces_install_impl(Unit *u) {
             return log_unit_error_errno(u, r, "restrict-interfaces: Failed to get cgroup path: %m");
         TRY(link_programs(u, c, group.get(), ingress, egress));
     }
-    // The old list held until here.
+    // The old list held until here, whichever manager program made it.
     replace_link(&u->programs.restrict_ifaces_ingress_bpf_link, ingress);
     replace_link(&u->programs.restrict_ifaces_egress_bpf_link, egress);
-    return 0;
-}
-
-int restrict_network_interfaces_install(Unit *u) {
-    check(u);
-    const int r = restrict_network_interfaces_install_impl(u);
     u->programs.initial_restric_ifaces_link_fds = fdset_free(u->programs.initial_restric_ifaces_link_fds);
-    return r;
+    return 0;
 }
 
 int serialize_restrict_network_interfaces(Unit *u, FILE *f, FDSet *fds) {

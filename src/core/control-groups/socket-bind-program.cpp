@@ -125,7 +125,8 @@ static int link_programs(Unit *u, const CGroupContext *c, const char *group, Own
     return 0;
 }
 
-static int socket_bind_install_impl(Unit *u) {
+int bpf_socket_bind_install(Unit *u) {
+    check(u);
     const CGroupContext *c = unit_get_cgroup_context(u);
     if (!c)
         return 0;
@@ -136,18 +137,11 @@ static int socket_bind_install_impl(Unit *u) {
     OwnedLink ipv4, ipv6;
     if (c->socket_bind_allow || c->socket_bind_deny)
         TRY(link_programs(u, c, group.get(), ipv4, ipv6));
-    // The old rules held until here.
+    // The old rules held until here, whichever manager program made them.
     replace_link(&u->programs.ipv4_socket_bind_link, ipv4);
     replace_link(&u->programs.ipv6_socket_bind_link, ipv6);
+    u->programs.initial_socket_bind_link_fds = fdset_free(u->programs.initial_socket_bind_link_fds);
     return 0;
-}
-
-int bpf_socket_bind_install(Unit *u) {
-    check(u);
-    const int r = socket_bind_install_impl(u);
-    if (r != -ENOMEM)
-        u->programs.initial_socket_bind_link_fds = fdset_free(u->programs.initial_socket_bind_link_fds);
-    return r;
 }
 
 int bpf_serialize_socket_bind(Unit *u, FILE *f, FDSet *fds) {

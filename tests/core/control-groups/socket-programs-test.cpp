@@ -152,7 +152,11 @@ TEST(SocketBindProgram, StaysInForceWhileTheManagerIsReplaced) {
         take_over(&third.meta);
         EXPECT_EQ(bind_error(AF_INET, SOCK_STREAM, 1000), EPERM);
         EXPECT_EQ(bind_error(AF_INET6, SOCK_STREAM, 1000), EPERM);
-        EXPECT_EQ(bpf_socket_bind_install(&third.meta), 0); // without rules
+        set_rules(third.cgroup_context, std::vector<Rule>(129), {});
+        EXPECT_EQ(bpf_socket_bind_install(&third.meta), -EINVAL);
+        EXPECT_EQ(bind_error(AF_INET, SOCK_STREAM, 1000), EPERM) << "the old rules stay";
+        set_rules(third.cgroup_context, {}, {});
+        EXPECT_EQ(bpf_socket_bind_install(&third.meta), 0);
         EXPECT_EQ(bind_error(AF_INET, SOCK_STREAM, 1000), 0);
     });
 }
