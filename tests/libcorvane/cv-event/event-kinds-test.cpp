@@ -189,10 +189,12 @@ TEST_P(ChildSources, StopContinueAndExit) {
         ASSERT_EQ(cv_event_add_child(loop.get(), Out(s), child, WEXITED | WSTOPPED, callback, &seen), 0);
         EXPECT_EQ(cv_event_add_child(loop.get(), nullptr, child, WEXITED, callback, &seen), -EBUSY);
         ASSERT_EQ(cv_event_source_set_enabled(s.get(), CV_EVENT_ON), 0);
-        ASSERT_EQ(cv_event_source_send_child_signal(s.get(), SIGSTOP, nullptr, 0), 0);
-        run(loop.get(), 3, 50 * USEC_PER_MSEC);
-        ASSERT_EQ(cv_event_source_send_child_signal(s.get(), SIGKILL, nullptr, 0), 0);
-        run(loop.get(), 3, 50 * USEC_PER_MSEC);
+        for (const int signal : {SIGSTOP, SIGKILL}) {
+            ASSERT_EQ(cv_event_source_send_child_signal(s.get(), signal, nullptr, 0), 0);
+            for (const size_t before = seen.size(); seen.size() == before;)
+                run(loop.get(), 1, USEC_INFINITY);
+            run(loop.get(), 2, 20 * USEC_PER_MSEC);
+        }
         EXPECT_EQ(seen, std::to_string(CLD_STOPPED) + " " + std::to_string(CLD_KILLED) + " ");
         EXPECT_EQ(cv_event_source_send_child_signal(s.get(), SIGKILL, nullptr, 0), -ESRCH);
         EXPECT_EQ(kill(child, 0), -1); // reaped
@@ -223,8 +225,10 @@ TEST_P(ChildSources, TheLoopGoesOnAfterTheExit) {
                       &calls),
                   0);
         ASSERT_EQ(cv_event_source_set_enabled(s.get(), CV_EVENT_ON), 0);
+        while (calls == 0)
+            run(loop.get(), 1, USEC_INFINITY);
         const usec_t begin = now(CLOCK_MONOTONIC);
-        run(loop.get(), 3, 30 * USEC_PER_MSEC);
+        run(loop.get(), 2, 30 * USEC_PER_MSEC);
         EXPECT_EQ(calls, 1);
         EXPECT_GE(now(CLOCK_MONOTONIC) - begin, 50 * USEC_PER_MSEC); // it slept
 

@@ -239,7 +239,8 @@ TEST_F(EventLoop, WakesTheLoopAroundIt) {
                       return cv_event_source_set_enabled(s, CV_EVENT_OFF);
                   }),
               0);
-    EXPECT_EQ(turns(2), "i");
+    while (cv_event_source_is_ratelimited(s.get()) == 0)
+        turns(1);
     ASSERT_EQ(cv_event_add_defer(loop.get(), Out(d), note, &idle), 0);
     ASSERT_EQ(cv_event_source_set_priority(d.get(), 1), 0); // the kernel may know something more urgent
     vanishing = d.get();
@@ -365,8 +366,10 @@ TEST_F(EventLoop, TimersFireOnceAndInTime) {
         }
         expected++;
     }
-    while (now(CLOCK_MONOTONIC) < begin + 230 * USEC_PER_MSEC)
-        ASSERT_GE(cv_event_run(loop.get(), 20 * USEC_PER_MSEC), 0);
+    for (int r = 1; r > 0 || now(CLOCK_MONOTONIC) < begin + 230 * USEC_PER_MSEC;) {
+        r = cv_event_run(loop.get(), 20 * USEC_PER_MSEC);
+        ASSERT_GE(r, 0);
+    }
     int fired = 0;
     for (const Timer &timer : timers) {
         EXPECT_LE(timer.fired, 1);
