@@ -1,6 +1,7 @@
 #include "core/bus/service-object.h"
 
 #include "basic/files/proc-descriptor.h"
+#include "basic/files/regular-files.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
@@ -103,9 +104,9 @@ int bus_service_method_mount_image(cv_bus_message *message, void *unit, cv_bus_e
 
 static int append_stored(cv_bus_message *reply, const ServiceFDStore *entry) {
     struct stat status;
-    if (fstat(entry->fd, &status) < 0) {
-        log_debug_errno(errno, "Failed to stat() file descriptor entry '%s', skipping.",
-                        or_none(entry->fdname));
+    const int r = fd_stat_cached(entry->fd, &status); // whose file system may be the service's own
+    if (r < 0) {
+        log_debug_errno(r, "Failed to stat() file descriptor entry '%s', skipping.", or_none(entry->fdname));
         return 0;
     }
     const int flags = fcntl(entry->fd, F_GETFL);

@@ -9,10 +9,14 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "tests/core/bus/manager-calls.h"
 #include "tests/core/bus/manager-on-bus.h"
+#include "tests/support/own-groups.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
+#include <spawn.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -102,6 +106,35 @@ TEST_F(ManagerUnits, AreFoundByTheirGroups) {
               "NoSuchUnit: Control group '/other/b' is not valid or not managed by this instance");
     EXPECT_EQ(find("own"), "InvalidArgs: Control group path is not absolute: own");
     EXPECT_EQ(find("/a//b"), "InvalidArgs: Control group path is not normalized: /a//b");
+}
+
+// A broker drops the connection of a manager that answers with more than 32 MiB.
+TEST(ManagerProcesses, FitIntoOneAnswer) {
+    run_in_own_groups([] {
+        ManagerWithClient client;
+        Unit *u = client.load("a.service", ManagerUnits::service);
+        free(u->cgroup_path);
+        u->cgroup_path = strdup("/a.service");
+        ASSERT_EQ(mkdir("/sys/fs/cgroup/a.service", 0755), 0);
+        const std::string much(120000, 'x');
+        std::vector<const char *> command{"sh", "-c", "kill -STOP $$"};
+        command.resize(18, much.c_str());
+        command.push_back(nullptr);
+        std::vector<pid_t> pids(24);
+        for (pid_t &pid : pids) {
+            ASSERT_EQ(
+                posix_spawnp(&pid, "sh", nullptr, nullptr, const_cast<char **>(command.data()), environ), 0);
+            std::ofstream("/sys/fs/cgroup/a.service/cgroup.procs") << pid;
+        }
+        const std::string answer = client.call("GetUnitProcesses", "s", "a.service");
+        EXPECT_GT(answer.size(), 10u << 20);
+        EXPECT_LT(answer.size(), 31u << 20);
+        for (const pid_t pid : pids) {
+            EXPECT_NE(answer.find(" " + std::to_string(pid) + " "), std::string::npos);
+            kill(pid, SIGKILL);
+            waitpid(pid, nullptr, 0);
+        }
+    });
 }
 
 // ---- Jobs ----

@@ -1,5 +1,6 @@
 // A unit as clients see and change it.
 #include "core/bus/object-tables.h"
+#include "core/bus/service-object.h"
 #include "core/bus/transient-units.h"
 #include "core/bus/unit-object.h"
 #include "tests/core/bus/bus-settings.h"
@@ -116,4 +117,9 @@ TEST_F(UnitObject, MethodsCheckTheirArguments) {
     EXPECT_EQ(refusal(bus_unit_method_attach_processes, u, "sau", "", 0),
               "Process migration not available on non-delegated units.");
     EXPECT_EQ(refusal(bus_unit_method_unref, u, ""), "Unit has not been referenced yet.");
+
+    Unit *hiding = load("b.service", "[Service]\nExecStart=/bin/true\nInaccessiblePaths=-/srv -+/opt\n");
+    for (const char *hidden : {"/srv", "/srv/a", "/opt/b"})
+        EXPECT_EQ(refusal(bus_service_method_bind_mount, hiding, "ssbb", "/tmp", hidden, 0, 0),
+                  hidden + std::string(" is not accessible to this unit"));
 }
