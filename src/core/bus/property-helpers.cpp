@@ -39,8 +39,8 @@ static int refuse(cv_bus_error *error, const char *name, const char *value) {
 
 // ---- Texts ----
 
-static int set_text(Unit *u, const char *name, char **field, cv_bus_message *message, UnitWriteFlags flags,
-                    cv_bus_error *error, bool (*is_valid)(const char *value)) {
+int set_transient_text(Unit *u, const char *name, char **field, cv_bus_message *message, UnitWriteFlags flags,
+                       cv_bus_error *error, bool (*is_valid)(const char *value)) {
     const char *value;
     TRY(read_value(message, 's', &value));
     if (!is_setting_text(value) || (*value && !is_valid(value)))
@@ -53,13 +53,13 @@ static int set_text(Unit *u, const char *name, char **field, cv_bus_message *mes
 }
 
 TRANSIENT_SETTER(bus_set_transient_string, char *) {
-    return set_text(u, name, field, message, flags, error, [](const char *) { return true; });
+    return set_transient_text(u, name, field, message, flags, error, [](const char *) { return true; });
 }
 TRANSIENT_SETTER(bus_set_transient_path, char *) {
-    return set_text(u, name, field, message, flags, error, is_setting_path);
+    return set_transient_text(u, name, field, message, flags, error, is_setting_path);
 }
 TRANSIENT_SETTER(bus_set_transient_user_relaxed, char *) {
-    return set_text(u, name, field, message, flags, error, [](const char *value) {
+    return set_transient_text(u, name, field, message, flags, error, [](const char *value) {
         return valid_user_group_name(value, VALID_USER_ALLOW_NUMERIC | VALID_USER_RELAX);
     });
 }
@@ -142,32 +142,18 @@ int bus_set_transient_usec_internal(Unit *u, const char *name, usec_t *field, bo
 
 // ---- Names ----
 
-template <typename Value>
-static int set_named(Unit *u, const char *name, Value *field, cv_bus_message *message, UnitWriteFlags flags,
-                     cv_bus_error *error, Value (*from_string)(const char *)) {
-    const char *text;
-    TRY(read_value(message, 's', &text));
-    const Value value = from_string(text);
-    if (value < 0)
-        return refuse(error, name, text);
-    if (UNIT_WRITE_FLAGS_NOOP(flags))
-        return 1;
-    *field = value;
-    (void) unit_write_settingf(u, flags, name, "%s=%s", name, text);
-    return 1;
-}
-
 TRANSIENT_SETTER(bus_set_transient_std_output, ExecOutput) {
-    return set_named(u, name, field, message, flags, error, exec_output_from_string);
+    return set_transient_name(u, name, field, message, flags, error, exec_output_from_string);
 }
 TRANSIENT_SETTER(bus_set_transient_exec_preserve_mode, ExecPreserveMode) {
-    return set_named(u, name, field, message, flags, error, exec_preserve_mode_from_string);
+    return set_transient_name(u, name, field, message, flags, error, exec_preserve_mode_from_string);
 }
 TRANSIENT_SETTER(bus_set_transient_timeout_failure_mode, ServiceTimeoutFailureMode) {
-    return set_named(u, name, field, message, flags, error, service_timeout_failure_mode_from_string);
+    return set_transient_name(u, name, field, message, flags, error,
+                              service_timeout_failure_mode_from_string);
 }
 TRANSIENT_SETTER(bus_set_transient_job_mode, JobMode) {
-    return set_named(u, name, field, message, flags, error, job_mode_from_string);
+    return set_transient_name(u, name, field, message, flags, error, job_mode_from_string);
 }
 
 TRANSIENT_SETTER(bus_set_transient_emergency_action, EmergencyAction) {

@@ -8,6 +8,8 @@
 #include "core/execution/execution-records.h"
 #include "core/unit-types/service.h"
 #include "core/units/transient-files.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-bus/bus-error.h"
 #include "shared/bus/property-values.h"
 #include "shared/config/setting-text.h"
 #include "shared/process/exit-codes.h"
@@ -69,6 +71,25 @@ CV_PROPERTY_GETTER(bus_property_get_emergency_action);
 CV_PROPERTY_GETTER(bus_property_get_triggered_unit);     // Unit
 CV_PROPERTY_GETTER(bus_property_get_activation_details); // ActivationDetails *
 CV_API_END
+
+// A text that has to be valid; an empty one takes the old value away.
+int set_transient_text(Unit *u, const char *name, char **field, cv_bus_message *message, UnitWriteFlags flags,
+                       cv_bus_error *error, bool (*is_valid)(const char *value));
+// A value with a name. The unit file gets the text as it came.
+template <typename Value>
+int set_transient_name(Unit *u, const char *name, Value *field, cv_bus_message *message, UnitWriteFlags flags,
+                       cv_bus_error *error, Value (*from_string)(const char *)) {
+    const char *text;
+    TRY(cv_bus_message_read(message, "s", &text));
+    const Value value = from_string(text);
+    if (value < 0)
+        return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "Invalid %s setting: %s", name, text);
+    if (UNIT_WRITE_FLAGS_NOOP(flags))
+        return 1;
+    *field = value;
+    (void) unit_write_settingf(u, flags, name, "%s=%s", name, text);
+    return 1;
+}
 
 // An absolute path that a word of a unit file can hold: the readers of settings refuse those with "..".
 bool is_setting_path(const char *path);

@@ -263,7 +263,7 @@ static int set_own(const TransientSetting &set, Service *s) {
         ?: set.word("FileDescriptorStorePreserve", s->fd_store_preserve_mode, exec_preserve_mode_from_string)
         ?: set_pid_file(set, s) ?: set.path("USBFunctionDescriptors", s->usb_function_descriptors)
         ?: set.path("USBFunctionStrings", s->usb_function_strings)
-        ?: set.checked_text("BusName", s->bus_name, cv_bus_service_name_is_valid)
+        ?: set.checked_text("BusName", s->bus_name, service_name_is_valid)
         ?: set_statuses(set, "RestartPreventExitStatus", s->restart_prevent_status)
         ?: set_statuses(set, "RestartForceExitStatus", s->restart_force_status)
         ?: set_statuses(set, "SuccessExitStatus", s->success_status) ?: set_commands(set, s)

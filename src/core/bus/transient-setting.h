@@ -44,21 +44,10 @@ public:
     int time(const char *own, usec_t &field) const { return take_time(own, field, false); }
     int timeout(const char *own, usec_t &field) const { return take_time(own, field, true); } // 0: none
 
-    // A value with a name. The unit file gets the text as it came.
     template <typename Value>
     int word(const char *own, Value &field, Value (*from_string)(const char *)) const {
-        if (!streq(name, own))
-            return 0;
-        const char *value;
-        TRY(cv_bus_message_read(message, "s", &value));
-        const Value read = from_string(value);
-        if (read < 0)
-            return refuse("Invalid %s setting: %s", name, value);
-        if (applies()) {
-            field = read;
-            write(value);
-        }
-        return 1;
+        return streq(name, own) ? set_transient_name(unit, name, &field, message, flags, error, from_string)
+                                : 0;
     }
     int signal(const char *own, int &field) const {
         if (!streq(name, own))
@@ -73,19 +62,8 @@ public:
         }
         return 1;
     }
-    // A text that has to be valid; an empty one takes the old value away.
-    template <typename Check> int checked_text(const char *own, char *&field, Check is_valid) const {
-        if (!streq(name, own))
-            return 0;
-        const char *value;
-        TRY(cv_bus_message_read(message, "s", &value));
-        if (!is_setting_text(value) || (*value && !is_valid(value)))
-            return refuse("Invalid %s setting: %s", name, value);
-        if (applies()) {
-            TRY(free_and_strdup(&field, is_empty(value) ? nullptr : value));
-            write(value, UNIT_ESCAPE_SPECIFIERS);
-        }
-        return 1;
+    int checked_text(const char *own, char *&field, bool (*is_valid)(const char *value)) const {
+        return streq(name, own) ? set_transient_text(unit, name, &field, message, flags, error, is_valid) : 0;
     }
 
     // A value that the file will have up to the end of a line, or as a word.
