@@ -162,12 +162,17 @@ static void change_user(uid_t uid, uint64_t ambient) {
          "Failed to go on with the capabilities that were kept: %m");
 }
 
+static bool loses_new_privileges(const ExecContext &x);
+
 void become_user(const StartedCommand &c) {
     const ExecContext &x = c.context;
     const uint64_t bounding = bounding_set(x);
-    if (bounding != CAP_MASK_UNSET)
-        NEED("CAPABILITIES", capability_bounding_set_drop(bounding, false),
+    if (bounding != CAP_MASK_UNSET) {
+        const int r = capability_bounding_set_drop(bounding, false);
+        // An ordinary user may not, and needn't where no program can give a capability.
+        NEED("CAPABILITIES", r == -EPERM && loses_new_privileges(x) ? 0 : r,
              "Failed to drop capabilities of the bounding set: %m");
+    }
     if (c.changes_user() && uid_is_valid(c.uid) && c.uid != getuid())
         change_user(c.uid, x.capability_ambient_set);
     if (x.capability_ambient_set != 0)
@@ -258,6 +263,11 @@ static bool filters_anything(const ExecContext &x) {
                        [&](const Restriction &r) { return r.is_wanted(x); });
 }
 
+// Without root's rights one may only filter oneself when no program can raise them any more.
+static bool loses_new_privileges(const ExecContext &x) {
+    return x.no_new_privileges || (filters_anything(x) && have_effective_cap(CAP_SYS_ADMIN) <= 0);
+}
+
 void open_libraries_for_rights(const StartedCommand &c) {
     const ExecContext &x = c.context;
     const bool filters = filters_anything(x);
@@ -272,12 +282,10 @@ void open_libraries_for_rights(const StartedCommand &c) {
 
 void filter_system_calls(const StartedCommand &c) {
     const ExecContext &x = c.context;
-    const bool any = filters_anything(x);
-    if (any)
+    if (filters_anything(x))
         NEED("SECCOMP", is_seccomp_available() ? 0 : -EOPNOTSUPP,
              "This kernel can't filter system calls: %m");
-    // Others may only filter themselves when no program can raise their rights any more.
-    if (x.no_new_privileges || (any && have_effective_cap(CAP_SYS_ADMIN) <= 0))
+    if (loses_new_privileges(x))
         NEED("NO_NEW_PRIVILEGES", checked(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0)),
              "Failed to disable new privileges: %m");
     for (const Restriction &r : restrictions)

@@ -354,11 +354,11 @@ TEST(CommandSandbox, LoginSessions) {
                "session required pam_env.so readenv=1 envfile=/srv/variables\n"
                "session required pam_exec.so /bin/sh /srv/session\n";
         machine.folder.file("session", "echo $PAM_TYPE $PAM_USER >> /srv/sessions\n");
-        machine.folder.file("variables", "FROM_LOGIN=yes\n");
-        machine.unit("a.service", "[Service]\nPAMName=small-machine\nUser=daemon\n"
-                                  "ExecStart=/bin/sh -c 'echo $$FROM_LOGIN > /srv/seen; sleep 0.2'\n");
+        machine.folder.file("variables", "FROM_LOGIN=yes\nWORD=login\n");
+        machine.unit("a.service", "[Service]\nPAMName=small-machine\nUser=daemon\nEnvironment=WORD=unit\n"
+                                  "ExecStart=/bin/sh -c 'echo $$FROM_LOGIN $$WORD > /srv/seen; sleep 0.2'\n");
         machine.boot("a.service");
-        EXPECT_TRUE(machine.writes("seen", "yes"));
+        EXPECT_TRUE(machine.writes("seen", "yes unit\n"));
         EXPECT_TRUE(machine.writes("sessions", "open_session daemon\nclose_session daemon\n"));
         EXPECT_TRUE(machine.logs("a.service: Deactivated successfully."));
     });
