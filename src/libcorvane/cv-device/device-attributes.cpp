@@ -74,6 +74,8 @@ int cv_device_get_sysattr_value(cv_device *device, const char *name, const char 
     struct stat status;
     if (lstat(path.get(), &status) < 0) {
         const int error = -errno;
+        if (error != -ENOENT) // others may pass
+            return error;
         r = device_cache_sysattr_value(device, name, nullptr);
         if (r < 0)
             log_device_debug_errno(device, r,

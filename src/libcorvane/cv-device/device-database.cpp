@@ -170,12 +170,12 @@ int device_ensure_usec_initialized(cv_device *device, cv_device *device_old) {
     return device_set_usec_initialized(device, known ? device_old->usec_initialized : now(CLOCK_MONOTONIC));
 }
 
-// A text with a line end would be read back as entries of its own: it is left out.
+// What follows a line end would be read back as an entry of its own. Listeners get the first line of a value, too.
 static void write_entry(cv_device *device, FILE *f, char key, const char *text, const char *value = nullptr) {
-    if (strpbrk(text, NEWLINE) || (value && strpbrk(value, NEWLINE)))
+    if (strpbrk(text, NEWLINE))
         log_device_debug(device, "cv-device: Entry with a line end can't be kept in device db, ignoring");
     else if (value)
-        fprintf(f, "%c:%s=%s\n", key, text, value);
+        fprintf(f, "%c:%s=%.*s\n", key, text, static_cast<int>(strcspn(value, NEWLINE)), value);
     else
         fprintf(f, "%c:%s\n", key, text);
 }

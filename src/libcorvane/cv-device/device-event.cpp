@@ -257,9 +257,10 @@ static int device_update_properties_bufs(cv_device *device) {
     TextBuilder builder;
     TRY(builder.add(VERSION_ENTRY, sizeof VERSION_ENTRY));
     size_t count = 1;
-    const char *value;
-    for (const char *key = cv_device_get_property_first(device, &value); key;
-         key = cv_device_get_property_next(device, &value), count++) {
+    for (const auto &[key, value] : entries<const char, const char>(device->properties)) {
+        if (device_property_is_over(device, key))
+            continue;
+        count++;
         TRY(builder.add(key));
         TRY(builder.add("=", 1));
         TRY(builder.add(value, strlen(value) + 1));
@@ -319,8 +320,9 @@ int device_clone_with_db(cv_device *device, cv_device **ret) {
     const char *syspath;
     TRY(cv_device_get_syspath(device, &syspath));
     TRY(device_set_syspath(clone.get(), syspath, false));
+    TRY(device_properties_prepare(device));
     for (const auto &[key, value] : entries<const char, const char>(device->properties)) {
-        if (streq(key, "MINOR"))
+        if (streq(key, "MINOR") || device_property_is_over(device, key))
             continue;
         if (streq(key, "MAJOR")) {
             TRY(device_set_devnum(clone.get(), value,

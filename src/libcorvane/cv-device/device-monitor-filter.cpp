@@ -117,6 +117,19 @@ static void test_subsystems(FilterProgram &program, const Hashmap *subsystems) {
     program.drop();
 }
 
+static int attach_filter(cv_device_monitor *m, bool by_tag) {
+    FilterProgram program;
+    program.load(offsetof(DeviceMessageHead, magic));
+    program.skip_if_equal(DEVICE_MESSAGE_MAGIC, 1, 0);
+    program.accept(); // in another form, which is judged after reading
+    if (by_tag)
+        test_tags(program, m->tag_filter.get());
+    if (!hashmap_isempty(m->subsystem_filter.get()))
+        test_subsystems(program, m->subsystem_filter.get());
+    program.accept();
+    return program.attach(m->socket.get());
+}
+
 int cv_device_monitor_filter_update(cv_device_monitor *m) {
     check_return(m, -EINVAL);
     if (m->filter_uptodate)
@@ -124,16 +137,11 @@ int cv_device_monitor_filter_update(cv_device_monitor *m) {
     const bool by_subsystem = !hashmap_isempty(m->subsystem_filter.get());
     const size_t n_tags = set_size(m->tag_filter.get());
     if (m->address.nl_groups != MONITOR_GROUP_KERNEL && (by_subsystem || n_tags > 0)) {
-        FilterProgram program;
-        program.load(offsetof(DeviceMessageHead, magic));
-        program.skip_if_equal(DEVICE_MESSAGE_MAGIC, 1, 0);
-        program.accept(); // in another form, which is judged after reading, as are very many tags
-        if (n_tags > 0 && n_tags <= TAGS_MAX)
-            test_tags(program, m->tag_filter.get());
-        if (by_subsystem)
-            test_subsystems(program, m->subsystem_filter.get());
-        program.accept();
-        TRY(program.attach(m->socket.get()));
+        // Tags are judged again after reading, so the program may do without them.
+        int r = n_tags > 0 && n_tags <= TAGS_MAX ? attach_filter(m, true) : -E2BIG;
+        if (r == -E2BIG)
+            r = attach_filter(m, false);
+        TRY(r);
     }
     m->filter_uptodate = true;
     return 0;

@@ -21,13 +21,21 @@ int device_properties_prepare(cv_device *device) {
     if (device->property_devlinks_outdated) {
         TRY(set_joined(device, "DEVLINKS", device->devlinks.get(), " ", false));
         device->property_devlinks_outdated = false;
+        device->properties_buf_outdated = true;
     }
     if (device->property_tags_outdated) {
         TRY(set_joined(device, "TAGS", device->all_tags.get(), ":", true));
         TRY(set_joined(device, "CURRENT_TAGS", device->current_tags.get(), ":", true));
         device->property_tags_outdated = false;
+        device->properties_buf_outdated = true;
     }
     return 0;
+}
+
+bool device_property_is_over(const cv_device *device, const char *key) {
+    return (streq(key, "DEVLINKS") && set_isempty(device->devlinks.get())) ||
+           (streq(key, "TAGS") && set_isempty(device->all_tags.get())) ||
+           (streq(key, "CURRENT_TAGS") && set_isempty(device->current_tags.get()));
 }
 
 const char *cv_device_get_property_first(cv_device *device, const char **ret_value) {
@@ -41,8 +49,7 @@ const char *cv_device_get_property_first(cv_device *device, const char **ret_val
 
 const char *cv_device_get_property_next(cv_device *device, const char **ret_value) {
     check_return(device, nullptr);
-    if (device_properties_prepare(device) < 0 ||
-        device->properties_iterator_generation != device->properties_generation)
+    if (device->properties_iterator_generation != device->properties_generation)
         return nullptr;
     void *value = nullptr;
     const void *key = nullptr;
@@ -170,7 +177,6 @@ const char *cv_device_get_tag_first(cv_device *device) {
 
 const char *cv_device_get_tag_next(cv_device *device) {
     check_return(device, nullptr);
-    (void) device_read_db(device);
     return next_text(device->all_tags, device->all_tags_iterator, device->all_tags_iterator_generation,
                      device->tags_generation);
 }
@@ -190,7 +196,6 @@ const char *cv_device_get_current_tag_first(cv_device *device) {
 
 const char *cv_device_get_current_tag_next(cv_device *device) {
     check_return(device, nullptr);
-    (void) device_read_db(device);
     return next_text(current_tags(device), device->current_tags_iterator,
                      device->current_tags_iterator_generation, device->tags_generation);
 }
@@ -255,7 +260,6 @@ const char *cv_device_get_devlink_first(cv_device *device) {
 
 const char *cv_device_get_devlink_next(cv_device *device) {
     check_return(device, nullptr);
-    (void) device_read_db(device);
     return next_text(device->devlinks, device->devlinks_iterator, device->devlinks_iterator_generation,
                      device->devlinks_generation);
 }

@@ -93,6 +93,8 @@ int device_add_property_aux(cv_device *device, const char *key, const char *valu
 
 int device_read_uevent_file(cv_device *device);
 int device_properties_prepare(cv_device *device); // reads everything that gives properties
+// Whether it only tells what tags or links the device had last: it has none any more.
+bool device_property_is_over(const cv_device *device, const char *key);
 uint64_t device_get_properties_generation(cv_device *device);
 uint64_t device_get_tags_generation(cv_device *device);
 uint64_t device_get_devlinks_generation(cv_device *device);

@@ -395,8 +395,7 @@ int hwdb_query(const char *modalias, const char *root) {
     check(modalias);
     OwnedHwdb hwdb;
     TRY(is_empty(root) ? cv_hwdb_new(Out(hwdb)) : open_below(root, Out(hwdb)));
-    if (cv_hwdb_seek(hwdb.get(), modalias) < 0)
-        return 0;
+    TRY(cv_hwdb_seek(hwdb.get(), modalias));
     for (const char *name, *value; cv_hwdb_enumerate(hwdb.get(), &name, &value) > 0;)
         printf("%s=%s\n", name, value);
     return 0;

@@ -267,7 +267,7 @@ int cv_network_monitor_flush(cv_network_monitor *monitor) {
         return errno == EAGAIN || errno == EINTR ? 0 : -errno;
     const struct inotify_event *event = nullptr;
     while (inotify_event_next(&buffer, static_cast<size_t>(length), &event, LOG_DEBUG) > 0) {
-        if (!(event->mask & IN_ISDIR))
+        if (!(event->mask & (IN_ISDIR | IN_IGNORED))) // with the latter, the folder is gone
             continue;
         const int watch = TRY(monitor_add_inotify_watch(fd));
         if (watch != event->wd && inotify_rm_watch(fd, event->wd) < 0 && errno != EINVAL)

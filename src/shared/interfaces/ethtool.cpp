@@ -26,6 +26,8 @@ int ethtool_connect(int *fd) {
 
 int ethtool_request(int *fd, const char *ifname, void *command) {
     check(ifname);
+    if (strlen(ifname) >= IFNAMSIZ) // cut off, it could be the name of another one
+        return -ENODEV;
     TRY(ethtool_connect(fd));
     ifreq request = {};
     (void) strscpy(request.ifr_name, ifname);

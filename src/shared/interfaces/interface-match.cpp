@@ -42,12 +42,13 @@ bool net_match_is_empty(const NetMatch *match) {
 
 // ---- Matching ----
 
-bool net_condition_test_strv(const char *const *patterns, const char *text) {
+// Patterns with a "!" rule out, the others are alternatives.
+static bool patterns_match(const char *const *patterns, const auto &fits) {
     bool matches = false, has_positive = false;
     for (const char *pattern : each_string(patterns)) {
         const bool negative = *pattern == '!';
         has_positive |= !negative;
-        if (!text || fnmatch(pattern + negative, text, 0) != 0)
+        if (!fits(pattern + negative))
             continue;
         if (negative)
             return false;
@@ -56,14 +57,21 @@ bool net_condition_test_strv(const char *const *patterns, const char *text) {
     return matches || !has_positive;
 }
 
+bool net_condition_test_strv(const char *const *patterns, const char *text) {
+    return patterns_match(patterns,
+                          [&](const char *glob) { return text && fnmatch(glob, text, 0) == 0; });
+}
+
 static bool one_name_matches(const char *const *patterns, const char *ifname,
                              const char *const *alternative_names) {
-    if (net_condition_test_strv(patterns, ifname))
-        return true;
-    for (const char *name : each_string(alternative_names))
-        if (net_condition_test_strv(patterns, name))
+    return patterns_match(patterns, [&](const char *glob) {
+        if (ifname && fnmatch(glob, ifname, 0) == 0)
             return true;
-    return false;
+        for (const char *name : each_string(alternative_names))
+            if (fnmatch(glob, name, 0) == 0)
+                return true;
+        return false;
+    });
 }
 
 static int properties_match(const char *const *patterns, cv_device *device) {

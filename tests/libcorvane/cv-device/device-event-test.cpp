@@ -86,6 +86,10 @@ TEST(DeviceEvent, PropertiesAsLists) {
     EXPECT_EQ(as_text(), "VORN_DATABASE_VERSION=1 " EVENT " .FOO=1");
     EXPECT_EQ(device_add_tag(device.get(), "a", false), 0);
     EXPECT_EQ(as_text(), "VORN_DATABASE_VERSION=1 " EVENT " .FOO=1 TAGS=:a:");
+    // What is gone isn't told to listeners.
+    device_cleanup_tags(device.get());
+    EXPECT_EQ(as_text(), "VORN_DATABASE_VERSION=1 " EVENT " .FOO=1");
+    EXPECT_EQ(property(device, "TAGS"), ":a:");
 }
 
 TEST(DeviceEvent, CloneKnowsTheDatabase) {

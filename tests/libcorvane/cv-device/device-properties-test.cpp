@@ -75,9 +75,9 @@ TEST(DeviceDatabase, WritingAndIds) {
             bool filled;
             const char *text;
         } cases[] = {
-            {"/sys/devices/sda", "b8:0", true, "S:disk/x\nL:3\nI:9\nE:A=1\nG:seat\nQ:seat\nV:1\n"},
+            {"/sys/devices/sda", "b8:0", true, "S:disk/x\nL:3\nI:9\nE:A=1\nE:C=3\nG:seat\nQ:seat\nV:1\n"},
             {"/sys/devices/tty1", "c4:1", false, ""},
-            {"/sys/devices/lo", "n1", true, "I:9\nE:A=1\nG:seat\nQ:seat\nV:1\n"},
+            {"/sys/devices/lo", "n1", true, "I:9\nE:A=1\nE:C=3\nG:seat\nQ:seat\nV:1\n"},
             {"/sys/devices/card0!x", "+sound:card0!x", false, nullptr},
             {"/sys/bus/pci/drivers/e1000e", "+drivers:pci:e1000e", false, nullptr},
         };

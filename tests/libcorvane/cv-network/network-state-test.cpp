@@ -101,6 +101,16 @@ TEST(NetworkState, TheMonitorMovesDownToTheLinks) {
             ASSERT_EQ(cv_network_monitor_flush(monitor), 0);
         publish("/run/corvane/netif/links/1", "");
         EXPECT_TRUE(woken());
+
+        // The daemon may make its folders anew.
+        std::filesystem::remove_all("/run/corvane/netif/links");
+        for (const char *file : {"/run/corvane/netif/links/2", "/run/corvane/netif/links/3"}) {
+            std::filesystem::create_directories("/run/corvane/netif/links");
+            while (woken())
+                ASSERT_EQ(cv_network_monitor_flush(monitor), 0);
+            publish(file, "");
+            EXPECT_TRUE(woken()) << file;
+        }
         cv_network_monitor_unref(monitor);
     });
 }

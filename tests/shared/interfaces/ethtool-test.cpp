@@ -221,6 +221,7 @@ TEST_F(Ethtool, OldDriversKnowTheFirstLinkModes) {
 TEST_F(Ethtool, PermanentAddressesMayBeMissing) {
     hw_addr_data address;
     EXPECT_EQ(ethtool_get_permanent_hw_addr(nullptr, "card0", &address), -ENODATA);
+    EXPECT_EQ(ethtool_get_permanent_hw_addr(nullptr, "a-name-that-would-be-cut-off", &address), -ENODEV);
     card.permanent_address = string("\2\0\0\0\0\1", 6);
     EXPECT_EQ(ethtool_get_permanent_hw_addr(nullptr, "card0", &address), 0);
     EXPECT_STREQ(hw_addr_text(&address).text, "02:00:00:00:00:01");

@@ -91,6 +91,7 @@ TEST(InterfaceMatch, EverythingMustFit) {
                  {&NetMatch::iftype, "ether", "wlan"},
                  {&NetMatch::kind, "vlan", "bond"},
                  {&NetMatch::ifname, "office", "home"},
+                 {&NetMatch::ifname, "!home", "!office"}, // whatever its other names are
                  {&NetMatch::property, "ID_BUS=p* ID_PATH=*", "ID_BUS=pci ID_PATH=usb"},
                  {&NetMatch::property, "!ID_BUS=usb", "!ID_BUS=pci"},
                  {&NetMatch::property, "!ID_OTHER=*", "ID_OTHER=*"},
