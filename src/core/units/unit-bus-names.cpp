@@ -3,6 +3,7 @@
 #include "basic/text/text-edit.h"
 #include "core/manager/manager.h"
 #include "fundamental/result.h"
+#include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-error.h"
 #include "libcorvane/cv-bus/bus-match.h"
 
@@ -39,6 +40,18 @@ static int get_name_owner_handler(cv_bus_message *message, void *unit, cv_bus_er
     return 0;
 }
 
+// One rule more than the broker takes is a loss for the unit alone, not for the whole connection.
+static int match_installed(cv_bus_message *message, void *unit, cv_bus_error *) {
+    const cv_bus_error *error = cv_bus_message_get_error(message);
+    if (!error)
+        return 1;
+    log_unit_warning(static_cast<Unit *>(unit), "The message bus won't tell who owns the unit's name: %s",
+                     or_none(error->message));
+    if (!cv_bus_error_has_name(error, "org.freedesktop.DBus.Error.LimitsExceeded"))
+        bus_enter_closing(cv_bus_message_get_bus(message));
+    return 1;
+}
+
 int unit_install_bus_match(Unit *u, cv_bus *bus, const char *name) {
     if (u->name_owner_match_slot || u->name_owner_call_slot)
         return -EBUSY;
@@ -49,7 +62,7 @@ int unit_install_bus_match(Unit *u, cv_bus *bus, const char *name) {
                                               "',interface='" BROKER "',member='NameOwnerChanged',arg0='",
                                               name, "'"));
     TRY(bus_add_match_full(bus, &u->name_owner_match_slot, true, match.get(), signal_name_owner_changed,
-                           nullptr, u, timeout));
+                           match_installed, u, timeout));
     OnExit forget_match([&] { u->name_owner_match_slot = cv_bus_slot_unref(u->name_owner_match_slot); });
 
     Owned<cv_bus_message, cv_bus_message_unref> question;

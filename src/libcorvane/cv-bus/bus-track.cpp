@@ -139,12 +139,28 @@ static void drop_name(cv_bus_track *track, const char *name) {
     track->modified = true;
 }
 
-static int on_name_owner_changed(cv_bus_message *m, void *userdata, cv_bus_error *) {
+static void drop_name_everywhere(cv_bus *bus, const char *name) {
+    for (cv_bus_track *track = bus->tracks; track; track = track->tracks.next)
+        drop_name(track, name);
+}
+
+static int on_name_owner_changed(cv_bus_message *m, void *, cv_bus_error *) {
     const char *name, *old_owner, *new_owner;
     if (cv_bus_message_read(m, "sss", &name, &old_owner, &new_owner) > 0)
-        for (cv_bus_track *track = static_cast<cv_bus *>(userdata)->tracks; track; track = track->tracks.next)
-            drop_name(track, name);
+        drop_name_everywhere(m->bus, name);
     return 0;
+}
+
+// A client too many, whom the broker won't watch, isn't held: the connection, which would end, is for
+// everybody.
+static int on_rule_answered(cv_bus_message *m, void *watch, cv_bus_error *) {
+    if (cv_bus_message_is_method_error(m, nullptr) > 0) {
+        const OwnedString name =
+            TRY_NEW(copy_text(static_cast<NameWatch *>(watch)->name)); // goes with the last track
+        log_debug("Can't watch %s, letting go of it.", name.get());
+        drop_name_everywhere(m->bus, name.get());
+    }
+    return 1;
 }
 
 static int watch_name(cv_bus *bus, const char *name, NameWatch **ret) {
@@ -160,7 +176,8 @@ static int watch_name(cv_bus *bus, const char *name, NameWatch **ret) {
     OwnedString copy = TRY_NEW(copy_text(name));
     OwnedBlock<NameWatch> watch(TRY_NEW(allocate_zeroed<NameWatch>()));
     OwnedSlot slot;
-    TRY(cv_bus_add_match_async(bus, Out(slot), match.get(), on_name_owner_changed, nullptr, bus));
+    TRY(cv_bus_add_match_async(bus, Out(slot), match.get(), on_name_owner_changed, on_rule_answered,
+                               watch.get()));
     TRY(hashmap_ensure_put(&bus->watched_names, &string_hash_ops, copy.get(), watch.get()));
     *watch = {1, copy.release(), slot.release()};
     *ret = watch.release();

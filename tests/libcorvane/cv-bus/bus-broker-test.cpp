@@ -234,6 +234,22 @@ TEST_F(Broker, ManyTracksMayHoldOneClient) {
     EXPECT_EQ(cv_bus_track_add_name(tracks[0].get(), "org.freedesktop.DBus"), 1);
 }
 
+TEST_F(Broker, AClientTooManyIsLetGo) {
+    const PlainBus bus = connect(), clients[] = {connect(), connect()};
+    OwnedTrack track;
+    ASSERT_EQ(cv_bus_track_new(bus.get(), Out(track), nullptr, nullptr), 0);
+    for (int i = 0; i < 520; ++i) {
+        const std::string name = "test.N" + std::to_string(i);
+        ASSERT_EQ(cv_bus_request_name(clients[i % 2].get(), name.c_str(), 0), 1);
+        ASSERT_EQ(cv_bus_track_add_name(track.get(), name.c_str()), 1);
+    }
+    for (int i = 0; i < 200 && cv_bus_track_count(track.get()) == 520; ++i)
+        work(bus.get());
+    EXPECT_LT(cv_bus_track_count(track.get()), 520u);
+    EXPECT_GT(cv_bus_track_count(track.get()), 500u);
+    EXPECT_EQ(cv_bus_is_open(bus.get()), 1);
+}
+
 TEST_F(Broker, ACallToOneselfAndSharedConnections) {
     const PlainBus bus = connect();
     const char *name;
