@@ -5,6 +5,7 @@
 #include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
+#include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
@@ -37,10 +38,11 @@ static constexpr struct {
     {"/run/host", MS_BIND | MS_REC, 0},
 };
 
+// 1: the path is there now, 0: the new root keeps its own.
 static int take_along(const char *path, unsigned long flags, const char *new_root) {
     if (access(path, F_OK) < 0) {
         log_debug_errno(errno, "Path '%s' to move to target root directory, not found, ignoring: %m", path);
-        return 0;
+        return 1;
     }
     OwnedString target;
     int r = chase(path, new_root, CHASE_PREFIX_ROOT, Out(target), nullptr);
@@ -49,7 +51,21 @@ static int take_along(const char *path, unsigned long flags, const char *new_roo
     r = path_is_mount_point(target.get(), nullptr, 0);
     if (r < 0)
         return log_error_errno(r, "Failed to determine whether %s is a mount point: %m", target.get());
-    return r > 0 ? 0 : mount_verbose_full(LOG_ERR, path, target.get(), nullptr, flags, nullptr, false);
+    if (r > 0)
+        return 0;
+    TRY(mount_verbose_full(LOG_ERR, path, target.get(), nullptr, flags, nullptr, false));
+    return 1;
+}
+
+static int take_all_along(const char *new_root, bool all_of_run) {
+    const char *kept = nullptr; // a place that is the new root's own, with all below it
+    for (const auto &companion : companions) {
+        const unsigned long flags = all_of_run ? companion.flags_with_all_of_run : companion.flags;
+        if (flags != 0 && !(kept && path_startswith(companion.path, kept)) &&
+            TRY(take_along(companion.path, flags, new_root)) == 0)
+            kept = companion.path;
+    }
+    return 0;
 }
 
 // ---- The switch ----
@@ -74,6 +90,20 @@ static int open_new_root(const char *new_root, int old_root, OwnedFd &ret) {
             return log_error_errno(errno, "Failed to reopen target directory '%s': %m", new_root);
     }
     return 1;
+}
+
+// In memory, and without the new root, which would be deleted as well.
+static int can_be_emptied(int old_root, int new_root) {
+    struct stat old_status, new_status;
+    const int in_memory = fd_is_temporary_fs(old_root);
+    if (in_memory < 0 || fstat(old_root, &old_status) < 0 || fstat(new_root, &new_status) < 0)
+        return log_error_errno(in_memory < 0 ? in_memory : errno, "Failed to stat root directory: %m");
+    if (in_memory == 0)
+        return 0;
+    const bool shared = old_status.st_dev == new_status.st_dev;
+    log_debug(shared ? "Old and new root directory are on the same tmpfs, won't clean up."
+                     : "Root directory is on tmpfs, will do cleanup later.");
+    return !shared;
 }
 
 static int prepare_old_root_place(const char *new_root, const char *old_root_after, OwnedString &ret) {
@@ -120,20 +150,20 @@ static int empty_old_root(OwnedFd old_root) {
     return 0;
 }
 
-int switch_root(const char *new_root, const char *old_root_after, SwitchRootFlags flags) {
-    check(new_root);
+int switch_root(const char *directory, const char *old_root_after, SwitchRootFlags flags) {
+    check(directory);
     OwnedFd old_fd(open("/", O_DIRECTORY | O_CLOEXEC)), new_fd;
     if (!old_fd)
         return log_error_errno(errno, "Failed to open root directory: %m");
+    OwnedString path; // as the table of mounts names it
+    const int r = chase(directory, nullptr, ChaseFlags(), Out(path), nullptr);
+    if (r < 0)
+        return log_error_errno(r, "Failed to open target directory '%s': %m", directory);
+    const char *const new_root = path.get();
     if (TRY(open_new_root(new_root, old_fd.get(), new_fd)) == 0)
         return 0;
-    const int in_memory = flags & SWITCH_ROOT_CLEAN_OLD_ROOT ? fd_is_temporary_fs(old_fd.get()) : 0;
-    if (in_memory < 0)
-        return log_error_errno(in_memory, "Failed to stat root directory: %m");
-    if (in_memory > 0)
-        log_debug("Root directory is on tmpfs, will do cleanup later.");
-    OwnedString old_root_place;
-    TRY(prepare_old_root_place(new_root, old_root_after, old_root_place));
+    const bool clean =
+        flags & SWITCH_ROOT_CLEAN_OLD_ROOT && TRY(can_be_emptied(old_fd.get(), new_fd.get())) > 0;
 
     if (!(flags & SWITCH_ROOT_NO_SYNC))
         sync();
@@ -141,12 +171,11 @@ int switch_root(const char *new_root, const char *old_root_after, SwitchRootFlag
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) < 0)
         return log_error_errno(errno, "Failed to set \"/\" mount propagation to private: %m");
     (void) base_filesystem_create_fd(new_fd.get(), new_root, UID_INVALID, GID_INVALID);
-    for (const auto &companion : companions)
-        if (const unsigned long how =
-                flags & SWITCH_ROOT_RUN_RECURSIVE ? companion.flags_with_all_of_run : companion.flags)
-            TRY(take_along(companion.path, how, new_root));
+    TRY(take_all_along(new_root, flags & SWITCH_ROOT_RUN_RECURSIVE));
+    OwnedString old_root_place; // may be below what came along
+    TRY(prepare_old_root_place(new_root, old_root_after, old_root_place));
     TRY(enter_new_root(new_fd.get(), new_root, old_root_place.get()));
-    return in_memory > 0 ? empty_old_root(static_cast<OwnedFd &&>(old_fd)) : 0;
+    return clean ? empty_old_root(static_cast<OwnedFd &&>(old_fd)) : 0;
 }
 
 // ---- Namespaces of units ----
