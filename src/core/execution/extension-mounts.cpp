@@ -1,7 +1,6 @@
 #include "core/execution/extension-mounts.h"
 
 #include "basic/files/file-kinds.h"
-#include "basic/files/mount-points.h"
 #include "basic/files/release-files.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -12,8 +11,7 @@
 #include "shared/images/dissected-images.h"
 #include "shared/images/extension-release.h"
 #include "shared/labels/labelled-files.h"
-
-#include <sys/mount.h>
+#include "shared/mounts/mounting.h"
 
 namespace {
 // The system that an extension has to fit.
@@ -103,6 +101,8 @@ int mount_image(const MountEntry *m, const char *root, const ImagePolicy *image_
     return r < 0 ? log_debug_errno(r, "Failed to mount image %s on %s: %m", source, path) : 1;
 }
 
+static constexpr char SPECIAL[] = ",:\"'"; // in the options of an overlay
+
 // The uppermost comes first, as the kernel wants it. Not every extension has something for every folder.
 static int list_layers(strv_view layers, OwnedString &list) {
     for (size_t i = strv_length(layers); i-- > 0;) {
@@ -112,7 +112,7 @@ static int list_layers(strv_view layers, OwnedString &list) {
                             layers[i]);
         if (r <= 0)
             continue;
-        const OwnedString escaped(shell_escape(layers[i], ",:"));
+        const OwnedString escaped(shell_escape(layers[i], SPECIAL));
         if (!escaped || !strextend_with_separator(InOut(list), ":", escaped.get()))
             return log_oom_debug();
     }
@@ -129,14 +129,10 @@ int mount_overlay(const MountEntry *m) {
         return 0;
     }
     (void) mkdir_p_label(path, 0755);
-    const OwnedString lowest(shell_escape(path, ",:"));
+    const OwnedString lowest(shell_escape(path, SPECIAL));
     const OwnedString options = lowest ? strjoin("lowerdir=", layers.get(), ":", lowest.get()) : nullptr;
     if (!options)
         return log_oom_debug();
-    // Not through the functions that split options: they would take the backslashes away.
-    log_debug("Mounting overlay (overlay) on %s (MS_RDONLY \"%s\")...", path, options.get());
-    const int r = mount_nofollow("overlay", path, "overlay", MS_RDONLY, options.get());
-    if (r == -ENOENT && m->ignore)
-        return 0;
-    return r < 0 ? log_debug_errno(r, "Failed to mount overlay on %s: %m", path) : 1;
+    const int r = mount_nofollow_verbose(LOG_DEBUG, "overlay", path, "overlay", MS_RDONLY, options.get());
+    return r == -ENOENT && m->ignore ? 0 : r < 0 ? r : 1;
 }

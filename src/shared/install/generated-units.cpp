@@ -388,7 +388,9 @@ int generator_write_timeouts(const char *directory, const char *device, const ch
     int r = fstab_filter_options(options, "comment=corvane.device-timeout\0x-corvane.device-timeout\0",
                                  nullptr, Out(timeout), nullptr, ret_filtered);
     if (r < 0) {
-        (void) log_warning_errno(r, "Failed to parse fstab options, ignoring: %m");
+        log_warning_errno(r, "Failed to parse fstab options, ignoring: %m");
+        if (ret_filtered)
+            *ret_filtered = TRY_NEW(strdup(or_empty(options)));
         return 0;
     }
     if (r == 0)

@@ -5,48 +5,66 @@
 #include "basic/system/system-facts.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
-#include "basic/text/word-split.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
+#include "shared/mounts/option-words.h"
 
 #include <initializer_list>
 
-// What follows the name: "=" and a value, or nothing. NULL when the option has another name.
-static const char *match_option(const char *option, const char *names, const char **ret_name) {
+// The option's name, NULL when it is none of these.
+static const char *match_option(std::string_view option, const char *names) {
     for (const char *name : each_nulstr(names)) {
-        const char *rest = startswith(option, name);
-        if (rest && (*rest == '=' || !*rest)) {
-            *ret_name = name;
-            return rest;
-        }
+        const size_t length = strlen(name);
+        if (option.starts_with(name) && (option.size() == length || option[length] == '='))
+            return name;
     }
     return nullptr;
+}
+
+// Only what protects a comma goes: values have other escapes of their own.
+static OwnedString value_of(std::string_view text) {
+    OwnedString value(allocate<char>(text.size() + 1));
+    if (!value)
+        return value;
+    char *end = value.get();
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] == '\\' && i + 1 < text.size() && (text[i + 1] == ',' || text[i + 1] == '\\'))
+            i++;
+        *end++ = text[i];
+    }
+    *end = 0;
+    return value;
 }
 
 int fstab_filter_options(const char *options, const char *names, const char **ret_name, char **ret_value,
                          char ***ret_values, char **ret_filtered) {
     check(!is_empty(names));
     check(!ret_value || !ret_values);
-    OwnedStrings words, values, others;
+    OwnedStrings values;
     OwnedString value, filtered;
+    if (ret_filtered)
+        filtered = TRY_NEW(copy_text(or_empty(options)));
+    char *end = filtered.get();
     const char *name = nullptr;
-    TRY(strv_split(Out(words), or_empty(options), ",",
-                   EXTRACT_DONT_COALESCE_SEPARATORS | EXTRACT_UNESCAPE_SEPARATORS));
-    for (const char *word : each_string(words)) {
-        const char *matched_name, *rest = match_option(word, names, &matched_name);
-        if (!rest || (ret_values && !*rest)) {
-            TRY(strv_extend(InOut(others), word));
+    std::string_view word;
+    while (next_option_word(&options, &word, OptionQuotes::AreText) > 0) {
+        const char *matched = match_option(word, names);
+        const bool has_value = matched && word.size() > strlen(matched);
+        if (!matched || (ret_values && !has_value)) {
+            if (ret_filtered) {
+                if (end != filtered.get())
+                    *end++ = ',';
+                end = static_cast<char *>(mempcpy(end, word.data(), word.size()));
+            }
             continue;
         }
-        name = matched_name;
+        name = matched;
         value.reset();
-        if (*rest)
-            value = TRY_NEW(copy_text(rest + 1));
+        if (has_value && (ret_value || ret_values))
+            value = TRY_NEW(value_of(word.substr(strlen(matched) + 1)));
         if (ret_values)
             TRY(strv_take(InOut(values), static_cast<OwnedString &&>(value)));
     }
-    if (ret_filtered)
-        filtered = TRY_NEW(OwnedString(strv_join_full(others.get(), ",", nullptr, true)));
 
     if (ret_name)
         *ret_name = name;
@@ -54,8 +72,10 @@ int fstab_filter_options(const char *options, const char *names, const char **re
         *ret_value = value.release();
     if (ret_values)
         *ret_values = values.release();
-    if (ret_filtered)
+    if (ret_filtered) {
+        *end = 0;
         *ret_filtered = filtered.release();
+    }
     return name != nullptr;
 }
 

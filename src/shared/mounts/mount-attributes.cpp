@@ -9,15 +9,16 @@
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
-#include "basic/text/word-split.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "shared/mounts/mount-table.h"
 #include "shared/mounts/mounting.h"
+#include "shared/mounts/option-words.h"
 
 #include <fcntl.h>
 #include <sys/mount.h>
 #include <unistd.h>
+#include <utility>
 
 #ifndef MOVE_MOUNT_BENEATH
 #define MOVE_MOUNT_BENEATH 0x200
@@ -235,6 +236,7 @@ struct NewFilesystem {
     OwnedFd fd;
 
     int set_options(const char *options) const;
+    int set_flag(const char *name) const;
     int set(const char *key, const char *value) const;
 };
 
@@ -245,29 +247,40 @@ int NewFilesystem::set(const char *key, const char *value) const {
 
 int NewFilesystem::set_options(const char *options) const {
     for (;;) {
-        OwnedString word;
-        int r = extract_first_word(&options, Out(word), ",", EXTRACT_KEEP_QUOTE);
+        std::string_view option;
+        int r = next_option_word(&options, &option, OptionQuotes::KeepCommas);
         if (r < 0)
-            return log_full_errno(log_level, r, "Failed to parse mount option string \"%s\": %m",
-                                  or_empty(options));
+            return log_full_errno(log_level, r, "Failed to parse mount option string \"%s\": %m", options);
         if (r == 0)
             return 0;
+        const OwnedString word = TRY_NEW(OwnedString(strndup(option.data(), option.size())));
         if (char *value = strchr(word.get(), '=')) {
             *value++ = 0;
             r = set(word.get(), value);
             if (r < 0)
                 return log_full_errno(log_level, r, "Failed to set mount option \"%s=%s\" for \"%s\": %m",
                                       word.get(), value, type);
-        } else if ((r = set(word.get(), nullptr)) < 0)
-            return log_full_errno(log_level, r, "Failed to set mount flag \"%s\" for \"%s\": %m", word.get(),
-                                  type);
+        } else
+            TRY(set_flag(word.get()));
     }
+}
+
+int NewFilesystem::set_flag(const char *name) const {
+    const int r = set(name, nullptr);
+    return r < 0 ? log_full_errno(log_level, r, "Failed to set mount flag \"%s\" for \"%s\": %m", name, type)
+                 : 0;
 }
 } // namespace
 
 int add_mount_attributes(int fd, unsigned long flags, int userns_fd) {
     mount_attr change = {};
     change.attr_set = ms_flags_to_mount_attr(flags) | (userns_fd >= 0 ? MOUNT_ATTR_IDMAP : 0);
+    if (flags & MS_NODIRATIME)
+        change.attr_set |= MOUNT_ATTR_NODIRATIME;
+    if (flags & (MS_NOATIME | MS_STRICTATIME)) { // one field with several values
+        change.attr_clr = MOUNT_ATTR__ATIME;
+        change.attr_set |= flags & MS_STRICTATIME ? MOUNT_ATTR_STRICTATIME : MOUNT_ATTR_NOATIME;
+    }
     change.userns_fd = userns_fd >= 0 ? static_cast<uint64_t>(userns_fd) : 0;
     return change.attr_set != 0 &&
                    mount_setattr(fd, "", AT_EMPTY_PATH | AT_RECURSIVE, &change, sizeof(change)) < 0
@@ -294,8 +307,11 @@ int make_fsmount(int error_log_level, const char *what, const char *type, unsign
         return log_full_errno(level, r, "Failed to set mount source for \"%s\" to \"%s\": %m", type, what);
     if (flags & MS_RDONLY && (r = fs.set("ro", nullptr)) < 0)
         return log_full_errno(level, r, "Failed to set read only mount flag for \"%s\": %m", type);
-    if (rest)
-        TRY(fs.set_options(rest.get()));
+    for (const auto &[flag, name] :
+         {std::pair{MS_SYNCHRONOUS, "sync"}, {MS_DIRSYNC, "dirsync"}, {MS_LAZYTIME, "lazytime"}})
+        if (flags & flag)
+            TRY(fs.set_flag(name));
+    TRY(fs.set_options(rest.get()));
     if (fsconfig(fs.fd.get(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) < 0)
         return log_full_errno(level, errno, "Failed to realize fs fd for \"%s\" (\"%s\"): %m", what, type);
     OwnedFd fd(fsmount(fs.fd.get(), FSMOUNT_CLOEXEC, 0));

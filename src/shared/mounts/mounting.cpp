@@ -7,11 +7,11 @@
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
-#include "basic/text/word-split.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/mount-table.h"
+#include "shared/mounts/option-words.h"
 
 #include <fcntl.h>
 #include <linux/mount.h>
@@ -57,14 +57,20 @@ int mount_option_mangle(const char *options, unsigned long mount_flags, unsigned
     const libmnt_optmap *map = mnt_get_builtin_optmap(MNT_LINUX_MAP);
     if (!map)
         return -EINVAL;
-    OwnedString word, rest;
-    while (options && TRY(extract_first_word(&options, Out(word), ",", EXTRACT_KEEP_QUOTE)) > 0) {
+    OwnedString rest;
+    std::string_view word;
+    while (TRY(next_option_word(&options, &word, OptionQuotes::KeepCommas)) > 0) {
+        if (word.empty())
+            continue;
         const libmnt_optmap *known = map;
-        while (known->name && !streq(known->name, word.get()))
+        while (known->name && word != known->name)
             known++;
         if (!known->name) {
-            if (!strneq(word.get(), "x-", 2) && !strneq(word.get(), "X-", 2)) // those are for other programs
-                rest = TRY_NEW(rest ? strjoin(rest.get(), ",", word.get()) : strjoin(word.get()));
+            if (word.starts_with("x-") || word.starts_with("X-")) // those are for other programs
+                continue;
+            const OwnedString option = TRY_NEW(OwnedString(strndup(word.data(), word.size())));
+            if (!strextend_with_separator(InOut(rest), ",", option.get()))
+                return -ENOMEM;
         } else if (known->mask & MNT_INVERT)
             mount_flags &= ~static_cast<unsigned long>(known->id);
         else

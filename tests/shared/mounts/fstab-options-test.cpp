@@ -19,6 +19,8 @@ TEST(FstabOptions, Filter) {
         {"pri=1,prior", 1, "prior", nullptr, "", "1", "prior"},
         {"private,price=3", 0, nullptr, nullptr, "private,price=3", "", "private,price=3"},
         {"pri=a\\,b,x\\,y", 1, "pri", "a,b", "x\\,y", "a,b", "x\\,y"},
+        {"x=a\\x2db,pri=a\\x2db,noauto\\", 1, "pri", "a\\x2db", "x=a\\x2db,noauto\\", "a\\x2db",
+         "x=a\\x2db,noauto\\"},
         {nullptr, 0, nullptr, nullptr, "", "", ""},
     };
     for (const auto &c : cases) {

@@ -1,9 +1,12 @@
 #include "shared/mounts/root-switching.h"
 
 #include "basic/files/mount-ids.h"
+#include "basic/text/text-edit.h"
 #include "shared/mounts/api-filesystems.h"
 #include "shared/mounts/base-filesystem.h"
 #include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/mounting.h"
+#include "tests/support/failing-calls.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
@@ -60,6 +63,35 @@ TEST(RootSwitching, TheNewRootTakesTheKernelsFilesystemsAlong) {
     });
 }
 
+TEST(RootSwitching, OnlyAnOldRootInMemoryThatTheNewOneDoesntLieInIsEmptied) {
+    for (const bool can_pivot : {true, false})
+        for (const bool is_separate : {false, true})
+            run_isolated(own_mounts, [&] {
+                SCOPED_TRACE(testing::Message() << "pivot " << can_pivot << ", separate " << is_separate);
+                for (const char *directory : {"/mnt/proc", "/mnt/run", "/mnt/run/host", "/mnt/new"})
+                    ASSERT_EQ(mkdir(directory, 0755), 0);
+                ASSERT_EQ(mount("/proc", "/mnt/proc", nullptr, MS_BIND | MS_REC, nullptr), 0);
+                ASSERT_EQ(mount_switch_root_full("/mnt", MS_PRIVATE, true), 0);
+                if (is_separate) { // with a /run of its own, which has no place for /run/host
+                    ASSERT_EQ(mount("tmpfs", "/new", "tmpfs", 0, nullptr), 0);
+                    ASSERT_EQ(mkdir("/new/run", 0755), 0);
+                    ASSERT_EQ(mount("tmpfs", "/new/run", "tmpfs", 0, nullptr), 0);
+                }
+                ASSERT_EQ(mknod("/new/mark", S_IFREG | 0600, 0), 0);
+                ASSERT_EQ(symlink("new", "/link"), 0);
+                const int old_root = open("/", O_PATH | O_DIRECTORY | O_CLOEXEC);
+                if (!can_pivot)
+                    refuse_calls({{SYS_pivot_root, EINVAL}});
+                ASSERT_EQ(
+                    switch_root("/link", "/run/initramfs", SWITCH_ROOT_CLEAN_OLD_ROOT | SWITCH_ROOT_NO_SYNC),
+                    0);
+                EXPECT_EQ(access("/mark", F_OK), 0);
+                EXPECT_EQ(access("/proc/self/status", F_OK), 0);
+                EXPECT_EQ(access("/run/initramfs/run/host", F_OK), is_separate ? -1 : 0);
+                EXPECT_EQ(faccessat(old_root, "link", F_OK, AT_SYMLINK_NOFOLLOW), is_separate ? -1 : 0);
+            });
+}
+
 TEST(RootSwitching, APreparedDirectoryBecomesTheRootEitherWay) {
     for (const bool force_move : {false, true})
         run_isolated(own_mounts, [&] {
@@ -92,14 +124,47 @@ TEST(MountAttributes, ASubtreeBecomesReadOnlyButForWhatIsNamed) {
 
 TEST(MountAttributes, AMountMayBeADescriptorFirst) {
     run_isolated(own_mounts, [] {
-        const int fd = make_fsmount(LOG_ERR, "tmpfs", "tmpfs", MS_NOEXEC, "mode=0711,nodev", -1);
+        const int fd = make_fsmount(LOG_ERR, "tmpfs", "tmpfs", MS_NOEXEC, "mode=0711,nodev,noatime,sync", -1);
         ASSERT_GE(fd, 0);
         ASSERT_EQ(mount_exchange_graceful(fd, "/mnt", true), 0);
-        EXPECT_EQ(flags_of("/mnt") & (ST_NOEXEC | ST_NODEV), ST_NOEXEC | ST_NODEV | 0ul);
+        constexpr unsigned long wanted = ST_NOEXEC | ST_NODEV | ST_NOATIME | ST_SYNCHRONOUS;
+        EXPECT_EQ(flags_of("/mnt") & (wanted | ST_RELATIME), wanted);
         struct stat status;
         ASSERT_EQ(stat("/mnt", &status), 0);
         EXPECT_EQ(status.st_mode & 0777, 0711u);
         EXPECT_LT(make_fsmount(LOG_DEBUG, "x", "no-such-type", 0, nullptr, -1), 0);
+    });
+}
+
+TEST(MountOptions, WhatTheKernelDoesntKnowAsFlagsStaysAsItIsWritten) {
+    const struct {
+        const char *options, *rest;
+        unsigned long flags;
+    } cases[] = {
+        {"ro,nosuid,x-a,X-b=1,mode=0755,rw", "mode=0755", MS_NOSUID},
+        {"lowerdir=/a\\:b\\,c:/d,,noexec", "lowerdir=/a\\:b\\,c:/d", MS_NOEXEC},
+        {"context=\"a:c1,ro\",ro", "context=\"a:c1,ro\"", MS_RDONLY},
+        {nullptr, nullptr, 0},
+    };
+    for (const auto &c : cases) {
+        unsigned long flags;
+        OwnedString rest;
+        ASSERT_EQ(mount_option_mangle(c.options, 0, &flags, Out(rest)), 0) << c.options;
+        EXPECT_STREQ(rest.get(), c.rest);
+        EXPECT_EQ(flags, c.flags);
+    }
+}
+
+TEST(MountOptions, OverlaysMayHaveLayersWithAnyName) {
+    run_isolated(own_mounts, [] {
+        for (const char *directory : {"/mnt/a:b,c'd", "/mnt/lower", "/mnt/a:b,c'd/here", "/mnt/target"})
+            ASSERT_EQ(mkdir(directory, 0755), 0);
+        const int r = mount_nofollow_verbose(LOG_DEBUG, "overlay", "/mnt/target", "overlay", MS_RDONLY,
+                                             "lowerdir=/mnt/a\\:b\\,c\\'d:/mnt/lower");
+        if (r == -ENODEV)
+            GTEST_SKIP() << "no overlays";
+        ASSERT_EQ(r, 0);
+        EXPECT_EQ(access("/mnt/target/here", F_OK), 0);
     });
 }
 
