@@ -5,6 +5,7 @@
 #include "basic/files/file-opening.h"
 #include "basic/files/link-targets.h"
 #include "basic/files/mount-ids.h"
+#include "basic/files/ownership.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/syncing.h"
 #include "basic/files/temporary-names.h"
@@ -63,6 +64,15 @@ int memorize_hardlink(HardlinkContext *c, const struct stat *st, int dt, const c
         return 1;
     log_debug_errno(errno, "Failed to hardlink %s to %s, ignoring: %m", to, name.text);
     return 0;
+}
+
+// Set-ID bits come last, and only with the owner that they belong to.
+static int own(int fd, const struct stat *st, uid_t uid, gid_t gid) {
+    const int owned = fchownat(fd, "", uid, gid, AT_EMPTY_PATH) < 0 ? -errno : 0;
+    if (S_ISLNK(st->st_mode)) // links have no mode
+        return owned;
+    TRY(fchmod_opath(fd, st->st_mode & (owned < 0 ? 01777 : 07777)));
+    return owned;
 }
 
 namespace {
@@ -132,11 +142,12 @@ int Leaf::skip(int error, const char *kind) const {
 }
 
 int Leaf::own_by_name() const {
-    const int r = fchownat(dt, to, uid, gid, AT_SYMLINK_NOFOLLOW) < 0 ? -errno : 0;
-    // A new owner takes special bits away. Links have no mode.
-    const int k = !S_ISLNK(st->st_mode) && fchmodat(dt, to, st->st_mode & 07777, 0) < 0 ? -errno : r;
-    (void) utimensat(dt, to, times, AT_SYMLINK_NOFOLLOW);
-    return k;
+    const OwnedFd copy(openat(dt, to, O_PATH | O_CLOEXEC | O_NOFOLLOW));
+    if (!copy)
+        return -errno;
+    const int r = own(copy.get(), st, uid, gid);
+    (void) futimens_opath(copy.get(), times);
+    return r;
 }
 
 int Leaf::copy_regular(copy_progress_bytes_t progress, void *userdata) const {
@@ -145,13 +156,11 @@ int Leaf::copy_regular(copy_progress_bytes_t progress, void *userdata) const {
         return -errno;
     OwnedFd target(TRY(make(S_IFREG, [&] {
         return openat(dt, to, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW,
-                      st->st_mode & 07777);
+                      st->st_mode & S_IRWXU);
     })));
     OnExit remove_half([&] { (void) unlinkat(dt, to, 0); });
     TRY(copy_bytes_full(source.get(), target.get(), UINT64_MAX, flags, nullptr, nullptr, progress, userdata));
-    int r = fchown(target.get(), uid, gid) < 0 ? -errno : 0;
-    if (fchmod(target.get(), st->st_mode & 07777) < 0)
-        r = -errno;
+    const int r = own(target.get(), st, uid, gid);
     (void) copy_xattr(source.get(), nullptr, target.get(), nullptr, flags);
     (void) futimens(target.get(), times);
     if (flags & COPY_FSYNC && fsync(target.get()) < 0)
@@ -173,7 +182,8 @@ int Leaf::copy_symlink() const {
 }
 
 int Leaf::copy_node(const char *kind) const {
-    const int r = make(st->st_mode, [&] { return mknodat(dt, to, st->st_mode, st->st_rdev); });
+    const int r =
+        make(st->st_mode, [&] { return mknodat(dt, to, st->st_mode & (S_IFMT | S_IRWXU), st->st_rdev); });
     return r < 0 ? skip(r, kind) : own_by_name();
 }
 } // namespace
@@ -363,11 +373,10 @@ int TreeCopy::copy_directory(int df, const char *from, const struct stat *st, in
     }
     store.remove(); // it lies in the target, whose times are set next
     if (!exists) {
-        if (fchown(target.get(), uid_is_valid(uid) ? uid : st->st_uid, gid_is_valid(gid) ? gid : st->st_gid) <
-            0)
-            result = -errno;
-        if (fchmod(target.get(), st->st_mode & 07777) < 0)
-            result = -errno;
+        const int r =
+            own(target.get(), st, uid_is_valid(uid) ? uid : st->st_uid, gid_is_valid(gid) ? gid : st->st_gid);
+        if (r < 0)
+            result = r;
         (void) copy_xattr(dirfd(source.get()), nullptr, target.get(), nullptr, flags);
         const timespec times[] = {st->st_atim, st->st_mtim};
         (void) futimens(target.get(), times);

@@ -99,12 +99,16 @@ namespace {
 
 // A directory that is being emptied, under the name that it has in the level above.
 struct Level {
-    DIR *entries;
+    DIR *entries; // NULL while it is closed
     char *name;
     mode_t old_mode;
+    dev_t device; // these two are known while it is closed
+    ino_t inode;
+    Set *staying; // directories in it that couldn't be removed
 };
 
-// The levels from the first directory down to where the walk is. They lie on the heap, so trees may be deep.
+// The levels from the first directory down to where the walk is. Trees may be deeper than the process may
+// have descriptors: only the last levels are open.
 class Levels {
 public:
     ~Levels() {
@@ -123,16 +127,46 @@ public:
         DIR *entries = take_fdopendir(InOut(fd));
         if (!entries)
             return -errno;
-        levels_[n_++] = {entries, name.release(), old_mode};
-        return 0;
+        levels_[n_++] = {entries, name.release(), old_mode, 0, 0, nullptr};
+        return n_ > MAX_OPEN ? close(levels_[n_ - 1 - MAX_OPEN]) : 0;
     }
-    void pop() {
+    // After a failure the level above can't be used.
+    int pop() {
+        const int r = n_ > 1 && !levels_[n_ - 2].entries ? reopen(levels_[n_ - 2]) : 0;
         safe_closedir(last().entries);
         free(last().name);
+        set_free(last().staying);
         n_--;
+        return r;
     }
 
 private:
+    static constexpr size_t MAX_OPEN = 64;
+
+    static int close(Level &level) {
+        struct stat status;
+        if (!level.entries)
+            return 0;
+        if (fstat(dirfd(level.entries), &status) < 0)
+            return -errno;
+        level.device = status.st_dev;
+        level.inode = status.st_ino;
+        level.entries = safe_closedir(level.entries);
+        return 0;
+    }
+    // From the last level. Somebody may have moved that meanwhile.
+    int reopen(Level &level) const {
+        mode_t mode;
+        OwnedFd above(TRY(openat_harder(fd(), "..", RemoveFlags(), &mode)));
+        struct stat status;
+        if (fstat(above.get(), &status) < 0)
+            return -errno;
+        if (status.st_dev != level.device || status.st_ino != level.inode)
+            return -ESTALE;
+        level.entries = take_fdopendir(InOut(above));
+        return level.entries ? 0 : -errno;
+    }
+
     Level *levels_ = nullptr;
     size_t n_ = 0;
 };
@@ -203,7 +237,7 @@ static int enter_directory(Levels *levels, const char *name, RemoveFlags flags, 
 }
 
 // Everything in the last directory was looked at: it goes, and the walk returns to the one above.
-static void leave_directory(Levels *levels, RemoveFlags flags, int *first_error) {
+static int leave_directory(Levels *levels, RemoveFlags flags, int *first_error) {
     if (FLAGS_SET(flags, REMOVE_SYNC_FS) && syncfs(levels->fd()) < 0)
         keep_first(first_error, -errno);
     const OwnedString name(levels->last().name);
@@ -211,7 +245,7 @@ static void leave_directory(Levels *levels, RemoveFlags flags, int *first_error)
     const mode_t old_mode = levels->last().old_mode;
     const OwnedFd emptied(FLAGS_SET(flags, REMOVE_RESTORE_MODE) ? fcntl(levels->fd(), F_DUPFD_CLOEXEC, 3)
                                                                 : -EBADF);
-    levels->pop();
+    TRY(levels->pop());
 
     int r = 0;
     if (name) {
@@ -225,6 +259,8 @@ static void leave_directory(Levels *levels, RemoveFlags flags, int *first_error)
         if (!name)
             keep_first(first_error, r);
     }
+    // The level above may be read once more from its beginning.
+    return name && r < 0 ? set_put_strdup(&levels->last().staying, name.get()) : 0;
 }
 
 static int empty_directory(OwnedFd fd, RemoveFlags flags, const dev_t *device, mode_t old_mode) {
@@ -238,9 +274,11 @@ static int empty_directory(OwnedFd fd, RemoveFlags flags, const dev_t *device, m
         if (!entry) {
             if (errno > 0)
                 return -errno;
-            leave_directory(&levels, flags, &first_error);
+            TRY(leave_directory(&levels, flags, &first_error));
             continue;
         }
+        if (set_contains(levels.last().staying, entry->d_name))
+            continue;
         const int r = remove_entry(levels.fd(), entry->d_name, entry->d_type, flags, device);
         if (r == -EISDIR)
             TRY(enter_directory(&levels, entry->d_name, flags, &first_error));
@@ -280,8 +318,10 @@ static int remove_file(int dir_fd, const char *path, RemoveFlags flags) {
     if (!FLAGS_SET(flags, REMOVE_TOP) || FLAGS_SET(flags, REMOVE_DIRS_ONLY))
         return 0;
     if (!FLAGS_SET(flags, REMOVE_ON_DISK)) {
+        const OwnedFd file(openat(dir_fd, path, O_PATH | O_CLOEXEC | O_NOFOLLOW));
         struct statfs status;
-        TRY(xstatfsat(dir_fd, path, &status));
+        if (!file || fstatfs(file.get(), &status) < 0)
+            return -errno;
         if (is_disk(&status))
             return log_error_errno(
                 synthetic_errno(EPERM),

@@ -128,14 +128,15 @@ TEST_F(Copying, TreesKeepModesTimesLinksAndAttributes) {
     ASSERT_EQ(mkfifo(path("a/fifo").c_str(), 0604), 0);
     const bool has_attributes = setxattr(path("a/one").c_str(), "user.note", "x", 1, 0) == 0;
     const timespec old[] = {{1000, 5}, {2000, 7}};
-    for (const char *name : {"a/one", "a"})
-        ASSERT_EQ(utimensat(AT_FDCWD, path(name).c_str(), old, 0), 0);
+    for (const char *name : {"a/one", "a/link", "a"})
+        ASSERT_EQ(utimensat(AT_FDCWD, path(name).c_str(), old, AT_SYMLINK_NOFOLLOW), 0);
 
     EXPECT_EQ(copy_tree("a", "b", COPY_HARDLINKS | COPY_REFLINK), 0);
     EXPECT_EQ(status_of("b").st_mode & 07777, 0751u);
     EXPECT_EQ(text_of("b/one"), "text");
     EXPECT_EQ(status_of("b/one").st_mtim.tv_nsec, 7);
     EXPECT_EQ(status_of("b").st_mtim.tv_sec, 2000);
+    EXPECT_EQ(status_of("b/link").st_mtim.tv_sec, 2000);
     EXPECT_EQ(status_of("b/one").st_ino, status_of("b/below/two").st_ino);
     EXPECT_EQ(status_of("b/one").st_nlink, 2u) << "the store of links is still there";
     EXPECT_TRUE(S_ISLNK(status_of("b/link").st_mode));
@@ -249,6 +250,21 @@ TEST_F(Copying, AnotherOwnersRightsAreNotCopied) {
     EXPECT_EQ(status_of("b").st_mode & 07777, 0755u);
     ASSERT_EQ(mkfifo(path("fifo").c_str(), 0600), 0);
     EXPECT_LT(copy("fifo", "c"), 0);
+
+    // Trees keep them with the owner, where the copy may be given to that one.
+    ASSERT_EQ(mkdir(path("tree").c_str(), 0755), 0);
+    ASSERT_EQ(rename(path("foreign").c_str(), path("tree/foreign").c_str()), 0);
+    ASSERT_EQ(mkfifo(path("tree/fifo").c_str(), 0600), 0);
+    ASSERT_EQ(chown(path("tree/fifo").c_str(), 1234, 0), 0);
+    ASSERT_EQ(chmod(path("tree/fifo").c_str(), 06644), 0);
+    EXPECT_EQ(copy_tree("tree", "same", CopyFlags()), 0);
+    EXPECT_EQ(status_of("same/foreign").st_mode & 07777, 04755u);
+    run_in_child([&] {
+        refuse_calls({{SYS_fchown, EPERM}, {SYS_fchownat, EPERM}});
+        EXPECT_EQ(copy_tree("tree", "own-tree", CopyFlags()), -EPERM);
+    });
+    EXPECT_EQ(status_of("own-tree/foreign").st_mode & 07777, 0755u);
+    EXPECT_EQ(status_of("own-tree/fifo").st_mode & 07777, 0644u);
 }
 
 TEST_F(Copying, ALockedCopyIsTheCallers) {

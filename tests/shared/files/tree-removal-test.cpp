@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -110,8 +111,25 @@ TEST(TreeRemoval, MissingRights) {
     EXPECT_EQ(folder.names(), "target");
 }
 
+TEST(TreeRemoval, LinksAreJudgedByWhereTheyAre) {
+    const ScratchFolder folder;
+    if (path_is_temporary_fs(folder.path().c_str()) > 0)
+        GTEST_SKIP() << "/tmp isn't on a disk";
+    folder.link("into-memory", "/mnt");
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/mnt"}}, [&] {
+        for (const char *target : {"nowhere", "/usr", "/usr/bin/env"}) {
+            ASSERT_EQ(symlink(target, "/mnt/link"), 0);
+            EXPECT_EQ(rm_rf("/mnt/link", REMOVE_TOP | REMOVE_IGNORE_MISSING), 0);
+            EXPECT_NE(faccessat(AT_FDCWD, "/mnt/link", F_OK, AT_SYMLINK_NOFOLLOW), 0) << target;
+        }
+        errors_of([&] { EXPECT_EQ(rm_rf(folder.path("into-memory"), REMOVE_TOP), -EPERM); });
+    });
+}
+
 TEST(TreeRemoval, DeepTreesAndSingleEntries) {
     const ScratchFolder folder;
+    const rlimit few = {200, 200};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
     int fd = open(folder.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const int top = dup(fd);
     for (int depth = 0; depth < 400; depth++) { // far beyond PATH_MAX
