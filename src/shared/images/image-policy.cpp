@@ -293,6 +293,22 @@ int image_policy_from_string(const char *text, ImagePolicy **ret) {
     return 0;
 }
 
+// Rules that only repeat the default. Some do and count all the same: for what protects a file system, its
+// rule would hold without them.
+static void leave_out_repetitions(ImagePolicy *policy) {
+    const ImagePolicy whole = *policy;
+    for (size_t i = policy->n_policies; i-- > 0;) {
+        const PartitionPolicy rule = policy->policies[i];
+        if (rule.flags != normalized(rule.designator, policy->default_flags))
+            continue;
+        ImagePolicy shorter = *policy;
+        std::copy(policy->policies + i + 1, policy->policies + policy->n_policies, shorter.policies + i);
+        shorter.n_policies--;
+        if (image_policy_equivalent(&shorter, &whole) > 0)
+            *policy = shorter;
+    }
+}
+
 int image_policy_to_string(const ImagePolicy *policy, bool simplify, char **ret) {
     check(ret);
     const char *whole = !simplify                            ? nullptr
@@ -304,7 +320,9 @@ int image_policy_to_string(const ImagePolicy *policy, bool simplify, char **ret)
         *ret = TRY_NEW(strdup(whole));
         return 0;
     }
-    const ImagePolicy &p = or_open(policy);
+    ImagePolicy p = or_open(policy);
+    if (simplify)
+        leave_out_repetitions(&p);
     OwnedStrings all;
     const auto add = [&](const char *name, PartitionPolicyFlags flags) {
         OwnedString value;
@@ -314,8 +332,7 @@ int image_policy_to_string(const ImagePolicy *policy, bool simplify, char **ret)
     for (size_t i = 0; i < p.n_policies; i++) {
         const PartitionPolicy &rule = p.policies[i];
         check(rule.designator >= 0 && (i == 0 || p.policies[i - 1].designator < rule.designator));
-        if (!simplify || rule.flags != normalized(rule.designator, p.default_flags))
-            TRY(add(partition_designator_to_string(rule.designator), rule.flags));
+        TRY(add(partition_designator_to_string(rule.designator), rule.flags));
     }
     if (!simplify || partition_policy_flags_extend(p.default_flags) !=
                          partition_policy_flags_extend(PARTITION_POLICY_IGNORE))

@@ -27,8 +27,11 @@ TEST(ImagePolicy, IsReadAndWrittenInItsShortestForm) {
         {"var=open : root = open", "root=open:var=open",
          "root=verity+signed+encrypted+unprotected+unused+absent:"
          "var=verity+signed+encrypted+unprotected+unused+absent:=unused+absent"},
-        {"usr=read-only-on+read-only-off+growfs-on", "usr=growfs-on", "usr=read-only-on+read-only-off+growfs-on:=unused+absent"},
+        {"usr=read-only-on+read-only-off+growfs-on", "usr=growfs-on",
+         "usr=read-only-on+read-only-off+growfs-on:=unused+absent"},
         {"root=", "root=-", "root=-:=unused+absent"},
+        {"root=absent:usr=signed:usr-verity=absent:=absent", "usr=signed:usr-verity=absent:=absent",
+         "root=absent:usr=signed:usr-verity=absent:=absent"},
     };
     for (const auto &[text, simple, full] : cases) {
         OwnedImagePolicy policy, again;
