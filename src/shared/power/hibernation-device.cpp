@@ -109,7 +109,7 @@ int write_resume_config(dev_t devno, uint64_t offset, const char *device) {
 namespace {
 
 struct SwapEntry {
-    char *path;
+    char *path; // as the kernel shows it: with escapes for blanks
     bool swapfile;
     uint64_t size, used; // kB
     int priority;
@@ -157,7 +157,7 @@ static int read_swap_entries(SwapEntries *ret) {
     if (fscanf(f.get(), "%*s %*s %*s %*s %*s\n") == EOF) // the headings
         return 0;
     for (unsigned line = 1;; line++) {
-        OwnedString path, type, name;
+        OwnedString path, type;
         SwapEntry entry = {};
         const int n = fscanf(f.get(), "%ms %ms %lu%lu%i\n", Out(path), Out(type), &entry.size, &entry.used, &entry.priority);
         if (n == EOF)
@@ -166,15 +166,11 @@ static int read_swap_entries(SwapEntries *ret) {
             return log_debug_errno(synthetic_errno(EIO), "Failed to parse /proc/swaps line %u.", line);
         if (!is_usable(path.get(), type.get()))
             continue;
-        // The kernel writes blanks in names as escapes.
-        const ssize_t length = cunescape(path.get(), UNESCAPE_RELAX, Out(name));
-        if (length < 0)
-            return log_debug_errno(static_cast<int>(length), "Failed to parse /proc/swaps line %u.", line);
-        entry.path = name.get();
+        entry.path = path.get();
         entry.swapfile = streq(type.get(), "file");
         if (!greedy_append(ret->entries, ret->n, entry))
             return log_debug_errno(synthetic_errno(ENOMEM), "Out of memory.");
-        (void) name.release();
+        (void) path.release();
     }
 }
 
@@ -215,9 +211,10 @@ int read_fiemap(int fd, struct fiemap **ret) {
         const struct fiemap_extent &last = piece->fm_extents[got - 1];
         memcpy(grown, piece.get(), sizeof *grown);
         grown->fm_mapped_extents = before + got;
-        start = last.fe_logical + last.fe_length;
-        if (last.fe_flags & FIEMAP_EXTENT_LAST)
+        const uint64_t end = last.fe_logical + last.fe_length;
+        if (last.fe_flags & FIEMAP_EXTENT_LAST || end <= start)
             break;
+        start = end;
     }
     *ret = all.release();
     return 0;
@@ -240,7 +237,11 @@ static int find_first_byte(int fd, const char *path, uint64_t *ret) {
 }
 
 static int swap_entry_get_resume_config(SwapEntry *entry) {
-    const OwnedFd fd(open(entry->path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    OwnedString path;
+    const ssize_t length = cunescape(entry->path, UNESCAPE_RELAX, Out(path));
+    if (length < 0)
+        return static_cast<int>(length);
+    const OwnedFd fd(open(path.get(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     struct stat status;
     if (!fd || fstat(fd.get(), &status) < 0)
         return -errno;

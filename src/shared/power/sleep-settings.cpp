@@ -26,13 +26,12 @@ SleepOperation sleep_operation_from_string(const char *name) {
 
 CONFIG_PARSER(config_parse_sleep_mode) {
     auto *modes = static_cast<strv *>(data);
-    OwnedStrings list;
-    if (is_empty(rvalue)) // not the same as nothing: the kernel's own choice
-        list.reset(allocate_zeroed<char *>());
-    else if (strv_split(InOut(list), rvalue, nullptr, EXTRACT_UNQUOTE | EXTRACT_RETAIN_ESCAPE) < 0)
+    OwnedStrings list; // an empty one is not the same as nothing: the kernel's own choice
+    const int r = strv_split(Out(list), rvalue, nullptr, EXTRACT_UNQUOTE | EXTRACT_RETAIN_ESCAPE);
+    if (r == -ENOMEM)
         return log_oom();
-    if (!list)
-        return log_oom();
+    if (r < 0)
+        return ignore_setting(r, "Invalid syntax, ignoring: %s", rvalue);
     strv_free(*modes);
     *modes = list.release();
     return 0;

@@ -62,9 +62,18 @@ TEST(SleepSettings, FollowTheFileAndItsDefaults) {
             std::vector<std::string> states, modes;
         } cases[] = {
             {"", {true, true, true, false, true}, {"mem", "standby", "freeze"}, {"platform", "shutdown"}},
-            {"AllowHibernation=no\nHibernateMode=\n", {true, false, false, false, false}, {"mem", "standby", "freeze"}, {}},
+            {"AllowHibernation=no\nHibernateMode=\n",
+             {true, false, false, false, false},
+             {"mem", "standby", "freeze"},
+             {}},
             {"AllowHibernation=no\nAllowHybridSleep=yes\nSuspendState=disk mem\nHibernateMode=suspend\n",
-             {true, false, true, false, false}, {"mem"}, {"suspend"}},
+             {true, false, true, false, false},
+             {"mem"},
+             {"suspend"}},
+            {"HibernateMode=\"platform\nAllowSuspend=no\n",
+             {false, true, false, false, false},
+             {"mem", "standby", "freeze"},
+             {"platform", "shutdown"}},
         };
         for (const auto &[file, allowed, states, modes] : cases) {
             put("/etc/corvane/sleep.conf", std::string("[Sleep]\n") + file);
@@ -133,7 +142,7 @@ TEST(HibernationDevice, IsTheOneThatTheKernelResumesFromOrTheBest) {
         EXPECT_EQ(find_suitable_hibernation_device_full(nullptr, nullptr, nullptr), -ENOSPC);
         std::filesystem::remove("/sys/power/resume_offset");
         ASSERT_EQ(find_suitable_hibernation_device_full(&device, nullptr, nullptr), 1);
-        EXPECT_EQ(device.path, small);
+        EXPECT_EQ(device.path, image.path() + "/with\\040blank");
         offset = device.offset;
         hibernation_device_done(&device);
         const OwnedFd fd(open(("/dev/loop" + std::to_string(minor(disk))).c_str(), O_RDONLY | O_CLOEXEC));
