@@ -20,9 +20,11 @@
 #include "libcorvane/cv-device/device.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/btrfs/btrfs-subvolumes.h"
+#include "shared/images/block-devices.h"
 #include "shared/images/partition-probe.h"
 #include "shared/mounts/mounting.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <linux/stat.h>
@@ -91,6 +93,13 @@ public:
         return r < 0 ? nullptr : value;
     }
     const char *node() const { return node_.get(); }
+    int sector_size(uint32_t *ret) const {
+        if (!record_)
+            return blockdev_get_sector_size(fd_.get(), ret);
+        cv_device *disk;
+        TRY(block_device_get_whole_disk(record_.get(), &disk));
+        return device_get_sysattr_unsigned(disk, "queue/logical_block_size", ret);
+    }
 
 private:
     int open_record(dev_t device) {
@@ -178,6 +187,15 @@ static int read_esp(VerifyFlags flags, Partition *esp) {
     TRY(read_number(facts, "PART_ENTRY_OFFSET", "offset", UINT64_MAX, &esp->start));
     TRY(read_number(facts, "PART_ENTRY_SIZE", "size", UINT64_MAX, &esp->size));
     esp->number = static_cast<uint32_t>(number);
+
+    // Both sources count units of 512 bytes, whatever the disk's blocks are.
+    uint32_t sector_size;
+    const int r = facts.sector_size(&sector_size);
+    if (r < 0)
+        return log_error_errno(r, "Failed to determine sector size of \"%s\": %m", node);
+    const uint32_t units = std::max(sector_size / 512, 1u);
+    esp->start /= units;
+    esp->size /= units;
     return 0;
 }
 

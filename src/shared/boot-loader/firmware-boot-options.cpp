@@ -147,26 +147,38 @@ static char *append(char *to, const auto &part) {
     return static_cast<char *>(mempcpy(to, &part, sizeof(part)));
 }
 
-static char *append_units(char *to, const char *text) {
-    do
-        to = append(to, static_cast<char16_t>(static_cast<uint8_t>(*text)));
-    while (*text++);
-    return to;
-}
+namespace {
+
+// A text as the firmware has it, with its end.
+struct FirmwareText {
+    OwnedBlock<char16_t> units;
+    size_t size = 0;
+
+    int convert(const char *text) {
+        units = TRY_NEW(OwnedBlock<char16_t>(utf8_to_utf16(text, SIZE_MAX)));
+        size = (char16_strlen(units.get()) + 1) * sizeof(char16_t);
+        return 0;
+    }
+    char *append_to(char *end) const { return static_cast<char *>(mempcpy(end, units.get(), size)); }
+};
+
+} // namespace
 
 int efi_add_boot_option(uint16_t number, const char *title, uint32_t partition_number, uint64_t first_block,
                         uint64_t blocks, cv_id128_t partition, const char *path) {
     check(title && path);
     if (!is_efi_boot())
         return -EOPNOTSUPP;
-    const size_t title_size = (strlen(title) + 1) * sizeof(char16_t);
-    const size_t file_size = sizeof(NodeHeader) + (strlen(path) + 1) * sizeof(char16_t);
+    const OwnedString file = TRY_NEW(OwnedString(strdup(path)));
+    string_replace_char(file.get(), '/', '\\');
+    FirmwareText title_text, file_text;
+    TRY(title_text.convert(title));
+    TRY(file_text.convert(file.get()));
+    const size_t file_size = sizeof(NodeHeader) + file_text.size;
     const size_t path_size = sizeof(PartitionNode) + file_size + sizeof(PATH_END);
     if (path_size > UINT16_MAX)
         return -ENAMETOOLONG;
 
-    const OwnedString file = TRY_NEW(OwnedString(strdup(path)));
-    string_replace_char(file.get(), '/', '\\');
     PartitionNode node = {PARTITION,
                           partition_number,
                           first_block,
@@ -176,13 +188,13 @@ int efi_add_boot_option(uint16_t number, const char *title, uint32_t partition_n
                           PartitionNode::SIGNATURE_GUID};
     efi_id128_to_guid(partition, node.signature);
 
-    const size_t size = sizeof(OptionHeader) + title_size + path_size;
+    const size_t size = sizeof(OptionHeader) + title_text.size + path_size;
     const OwnedString value = TRY_NEW(OwnedString(allocate<char>(size)));
     char *end = append(value.get(), OptionHeader{OptionHeader::ACTIVE, static_cast<uint16_t>(path_size)});
-    end = append_units(end, title);
+    end = title_text.append_to(end);
     end = append(end, node);
     end = append(end, NodeHeader{FILE_PATH.type, FILE_PATH.subtype, static_cast<uint16_t>(file_size)});
-    end = append_units(end, file.get());
+    end = file_text.append_to(end);
     append(end, PATH_END);
     return efi_set_variable(option_variable(number).text, value.get(), size);
 }

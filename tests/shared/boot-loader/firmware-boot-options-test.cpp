@@ -30,6 +30,11 @@ TEST(FirmwareBootOptions, WrittenAndReadBack) {
         EXPECT_TRUE(same(id, partition));
         EXPECT_TRUE(active);
 
+        ASSERT_EQ(efi_add_boot_option(1, "Grün 𝄞", 2, 2048, 1, partition, "/EFI/ö.efi"), 0);
+        ASSERT_EQ(efi_get_boot_option(1, Out(title), nullptr, Out(path), nullptr), 0);
+        EXPECT_STREQ(title.get(), "Grün 𝄞");
+        EXPECT_STREQ(path.get(), "/EFI/ö.efi");
+
         // The path's size has 16 bits.
         EXPECT_EQ(efi_add_boot_option(1, "T", 1, 1, 1, partition, std::string(32742, 'x').c_str()),
                   -ENAMETOOLONG);
