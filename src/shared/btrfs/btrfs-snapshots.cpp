@@ -24,9 +24,9 @@
 constexpr int OPEN_DIRECTORY = O_RDONLY | O_CLOEXEC | O_NOCTTY | O_DIRECTORY;
 
 int btrfs_validate_subvolume_name(const char *name) {
-    if (!filename_is_valid(name))
-        return -EINVAL;
-    return strlen(name) > BTRFS_SUBVOL_NAME_MAX ? -E2BIG : 0;
+    if (name && strlen(name) > BTRFS_SUBVOL_NAME_MAX)
+        return -E2BIG;
+    return filename_is_valid(name) ? 0 : -EINVAL;
 }
 
 // ---- Subvolumes inside of subvolumes ----

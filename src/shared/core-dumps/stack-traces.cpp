@@ -442,7 +442,8 @@ static int error_of_child(int pipe) {
     const ssize_t n = read(pipe, &error, sizeof error);
     if (n < 0)
         return errno == EAGAIN ? -EIO : -errno;
-    return n == sizeof error ? error : n == 0 ? -EPROTO : -EIO;
+    // The child reads hostile files: it may send any number.
+    return n == 0 ? -EPROTO : n == sizeof error && error < 0 && error > -4096 ? error : -EIO;
 }
 
 static int read_json(int *pipe, OwnedJson *ret) {

@@ -6,6 +6,7 @@
 #include "basic/files/tree-walk.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
+#include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
 #include "shared/files/tree-removal.h"
@@ -128,8 +129,12 @@ static int handle_event(RecurseDirEvent event, const char *path, int, int, const
 }
 
 int XfsPrototype::describe(const char *root) {
+    OwnedString source; // links lead to it
+    int r = path_make_absolute_cwd(root, Out(source));
+    if (r < 0)
+        return log_error_errno(r, "Failed to make path %s absolute: %m", root);
     const char *directory;
-    int r = var_tmp_dir(&directory);
+    r = var_tmp_dir(&directory);
     if (r < 0)
         return log_error_errno(r, "Failed to get persistent temporary directory: %m");
     OwnedStream file;
@@ -142,7 +147,7 @@ int XfsPrototype::describe(const char *root) {
 
     Writer writer = {this, file.get()};
     fputs("/\n0 0\nd--755 0 0\n", file.get());
-    r = recurse_dir_at(AT_FDCWD, root, STATX_TYPE | STATX_MODE | STATX_UID | STATX_GID,
+    r = recurse_dir_at(AT_FDCWD, source.get(), STATX_TYPE | STATX_MODE | STATX_UID | STATX_GID,
                        RECURSE_DIR_DEFAULT_DEPTH, RECURSE_DIR_SORT, handle_event, &writer);
     if (r < 0)
         return log_error_errno(r, "Failed to recurse through %s: %m", root);

@@ -200,12 +200,15 @@ static void relabel_cgroup_filesystems() {
         return;
     }
     const bool read_only = status.f_flags & ST_RDONLY;
+    // A remount keeps the handling of access times, and nothing else.
+    const unsigned long flags =
+        MS_REMOUNT | (static_cast<unsigned long>(status.f_flags) & (MS_NOSUID | MS_NODEV | MS_NOEXEC));
     if (read_only)
-        (void) mount_nofollow(nullptr, "/sys/fs/cgroup", nullptr, MS_REMOUNT, nullptr);
+        (void) mount_nofollow(nullptr, "/sys/fs/cgroup", nullptr, flags, nullptr);
     (void) fix_label("/sys/fs/cgroup");
     (void) relabel_tree("/sys/fs/cgroup");
     if (read_only)
-        (void) mount_nofollow(nullptr, "/sys/fs/cgroup", nullptr, MS_REMOUNT | MS_RDONLY, nullptr);
+        (void) mount_nofollow(nullptr, "/sys/fs/cgroup", nullptr, flags | MS_RDONLY, nullptr);
 }
 
 // Files that somebody listed before the policy was there. The number of entries.
