@@ -137,6 +137,25 @@ TEST(ManagerProcesses, FitIntoOneAnswer) {
     });
 }
 
+TEST_F(ManagerUnits, AnswerWhoWaitsForTheirFreezerWhenTheyGo) {
+    Unit *u = load("a.service", service);
+    const auto keep = [](cv_bus_message *message, void *place, cv_bus_error *) {
+        *static_cast<cv_bus_message **>(place) = cv_bus_message_ref(message);
+        return 1;
+    };
+    cv_bus_message *answer = nullptr;
+    OwnedSlot freezer;
+    ASSERT_GE(cv_bus_add_filter(buses.server.get(), Out(freezer), keep, &u->pending_freezer_invocation), 0);
+    ASSERT_GE(cv_bus_call_method_async(buses.client.get(), nullptr, nullptr, BUS_MANAGER_PATH,
+                                       BUS_MANAGER_NAME ".Manager", "FreezeUnit", keep, &answer, "s", u->id),
+              0);
+    EXPECT_TRUE(buses.settle());
+    ASSERT_TRUE(u->pending_freezer_invocation);
+    unit_free(u);
+    EXPECT_TRUE(buses.settle());
+    EXPECT_EQ(text_of(OwnedMessage(answer).get()), "FreezeCancelled: Freeze operation aborted");
+}
+
 // ---- Jobs ----
 
 TEST_F(ManagerUnits, GetJobsOfEveryType) {
