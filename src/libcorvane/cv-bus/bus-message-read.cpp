@@ -416,6 +416,15 @@ int cv_bus_message_skip(cv_bus_message *m, const char *types) {
             ++types;
             continue;
         }
+        if (type == CV_BUS_TYPE_ARRAY && bus_type_facts[types[1]].trivial && !bus_message_is_swapped(m)) {
+            const void *numbers;
+            size_t size;
+            const int r = cv_bus_message_read_array(m, types[1], &numbers, &size);
+            if (r <= 0)
+                return r;
+            types += 2;
+            continue;
+        }
         const char *contents;
         char found = type;
         char inner[BUS_SIGNATURE_LENGTH_MAX + 1];
