@@ -1,5 +1,5 @@
 #pragma once
-// Mounts and swap areas change by one short command at a time. What running it has in common stands here.
+// Sockets, mounts and swap areas change by one short command at a time. What running it has in common stands here.
 #include "core/execution/command-hand-off.h"
 #include "core/execution/execution-queries.h"
 #include "core/manager/manager.h"

@@ -5,7 +5,9 @@
 #include "fundamental/error-classes.h"
 #include "shared/labels/smack-labels.h"
 
+#include <algorithm>
 #include <fcntl.h>
+#include <limits.h>
 #include <linux/sctp.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -25,7 +27,7 @@ struct Options {
     }
     void seconds(usec_t time, int option, const char *name) const {
         if (time > 0 && time != USEC_INFINITY)
-            set(IPPROTO_TCP, option, static_cast<int>(time / USEC_PER_SEC), name);
+            set(IPPROTO_TCP, option, static_cast<int>(std::min<usec_t>(time / USEC_PER_SEC, INT_MAX)), name);
     }
 };
 } // namespace

@@ -369,6 +369,9 @@ void socket_close_fds(Socket *s) {
     for (SocketPort *p : ports_of(s)) {
         const bool was_open = p->fd >= 0;
         p->event_source = cv_event_source_disable_unref(p->event_source);
+        // The next start takes it only from the manager itself.
+        if (was_open && p->type == SOCKET_FIFO && fchown(p->fd, getuid(), getgid()) < 0)
+            log_unit_warning_errno(&s->meta, errno, "Failed to take FIFO %s back, ignoring: %m", p->path);
         p->fd = safe_close(p->fd);
         close_many_and_free(p->auxiliary_fds, p->n_auxiliary_fds);
         p->auxiliary_fds = nullptr;
@@ -428,6 +431,17 @@ void socket_flush_ports(Socket *s) {
 
 // ---- Ownership ----
 
+// Who owns the folder may have put something else in the place of what was made there.
+static int chown_file(const char *path, uid_t uid, gid_t gid) {
+    const OwnedFd fd(open(path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status;
+    if (!fd || fstat(fd.get(), &status) < 0)
+        return -errno;
+    if (!S_ISSOCK(status.st_mode) && !S_ISFIFO(status.st_mode))
+        return -EEXIST;
+    return fchownat(fd.get(), "", uid, gid, AT_EMPTY_PATH) < 0 ? -errno : 0;
+}
+
 [[noreturn]] static void chown_files(Socket *s) {
     Unit *u = &s->meta;
     uid_t uid = UID_INVALID;
@@ -444,9 +458,12 @@ void socket_flush_ports(Socket *s) {
         _exit(EXIT_GROUP);
     }
     for (const SocketPort *p : ports_of(s))
-        if (const char *path = file_of(p); path && chown(path, uid, gid) < 0) {
-            log_unit_error_errno(u, errno, "Failed to chown(): %m");
-            _exit(EXIT_CHOWN);
+        if (const char *path = file_of(p)) {
+            r = chown_file(path, uid, gid);
+            if (r < 0) {
+                log_unit_error_errno(u, r, "Failed to chown(): %m");
+                _exit(EXIT_CHOWN);
+            }
         }
     _exit(EXIT_SUCCESS);
 }

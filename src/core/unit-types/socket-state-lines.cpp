@@ -42,6 +42,13 @@ static int write_port(Socket *s, const SocketPort *p, FILE *f, FDSet *fds) {
     return 0;
 }
 
+static unsigned position_of(const ExecCommand *c) {
+    unsigned position = 0;
+    while (c && (c = c->command.previous))
+        position++;
+    return position;
+}
+
 int socket_serialize(Unit *u, FILE *f, FDSet *fds) {
     Socket *s = as<Socket>(u);
     (void) serialize_item(f, "state", socket_state_to_string(s->state));
@@ -51,6 +58,8 @@ int socket_serialize(Unit *u, FILE *f, FDSet *fds) {
     (void) serialize_pidref(f, fds, "control-pid", &s->control_pid);
     if (s->control_command_id >= 0)
         (void) serialize_item(f, "control-command", socket_exec_command_to_string(s->control_command_id));
+    if (const unsigned position = position_of(s->control_command); position > 0)
+        (void) serialize_item_format(f, "control-command-position", "%u", position);
     for (const SocketPort *p : ports_of(s))
         if (p->fd >= 0)
             TRY(write_port(s, p, f, fds));
@@ -122,8 +131,15 @@ static void read_socket(Socket *s, const char *value, FDSet *fds) {
         return log_unit_debug(u, "Failed to parse socket type from value: %s", value);
     if (safe_atoi(word.get(), &type) < 0 || type < 0)
         return log_unit_debug(u, "Invalid socket type: %s", word.get());
-    if (!claim(s, fd, fds,
-               [&](const SocketPort *p) { return socket_address_is(&p->address, or_empty(rest), type); }))
+    // As it was written, with escapes that no unit file has; an address may also have other spellings.
+    const auto is_printed_so = [&](const SocketPort *p) {
+        OwnedString printed;
+        return p->type == SOCKET_SOCKET && p->address.type == type &&
+               socket_address_print(&p->address, Out(printed)) >= 0 && streq(printed.get(), rest);
+    };
+    if (!claim(s, fd, fds, is_printed_so) && !claim(s, fd, fds, [&](const SocketPort *p) {
+            return socket_address_is(&p->address, or_empty(rest), type);
+        }))
         log_unit_debug(u, "No matching %s socket found: %s", or_none(socket_address_type_to_string(type)),
                        or_empty(rest));
 }
@@ -170,6 +186,12 @@ int socket_deserialize_item(Unit *u, const char *key, const char *value, FDSet *
             s->control_command_id = id;
             s->control_command = s->exec_command[id];
         }
+    } else if (streq(key, "control-command-position")) {
+        unsigned position = 0;
+        if (safe_atou(value, &position) < 0)
+            log_unit_debug(u, "Failed to parse control-command-position value: %s", value);
+        for (; position > 0 && s->control_command; position--)
+            s->control_command = s->control_command->command.next;
     } else if (streq(key, "socket"))
         read_socket(s, value, fds);
     else if (streq(key, "netlink"))
