@@ -241,6 +241,7 @@ struct Manager {
     Hashmap *devices_by_sysfs;
     libmnt_monitor *mount_monitor;
     cv_event_source *mount_event_source;
+    Set *mount_sources; // texts: all that was mounted when the table was last read
     FILE *proc_swaps;
     cv_event_source *swap_event_source;
     Hashmap *swaps_by_devnode;

@@ -66,8 +66,6 @@ static void enter_signal(Mount *m, MountState state, MountResult f) {
     const bool may_kill = m->kill_context.send_sigkill;
     if (state == MOUNT_REMOUNTING_SIGTERM && may_kill)
         enter_signal(m, MOUNT_REMOUNTING_SIGKILL, MOUNT_SUCCESS);
-    else if (IN_SET(state, MOUNT_REMOUNTING_SIGTERM, MOUNT_REMOUNTING_SIGKILL))
-        mount_enter_mounted(m, MOUNT_SUCCESS);
     else if (state == MOUNT_UNMOUNTING_SIGTERM && may_kill)
         enter_signal(m, MOUNT_UNMOUNTING_SIGKILL, MOUNT_SUCCESS);
     else
@@ -183,7 +181,7 @@ static int run(Mount *m, MountExecCommand id, const char *name, int (*set)(const
 
 // The mount point of a file is a file.
 static bool mounts_file(const Mount *m) {
-    if (!m->from_fragment || !mount_is_bind(&m->parameters_fragment) || !m->parameters_fragment.what)
+    if (!mount_is_bind(&m->parameters_fragment))
         return false;
     const int directory = is_dir(m->parameters_fragment.what, true);
     if (directory < 0 && directory != -ENOENT)
@@ -214,13 +212,19 @@ static void make_bind_source(const Mount *m) {
                             "Failed to make bind mount source '%s', ignoring: %m", p->what);
 }
 
+// The unit may be known from the kernel's table only, or its file be refused.
+static int demand_parameters(const Mount *m) {
+    return m->from_fragment && m->parameters_fragment.what
+               ? 0
+               : log_unit_warning_errno(&m->meta, ENOENT, "No mount parameters to operate on.");
+}
+
 static int try_mounting(Mount *m) {
     Unit *u = &m->meta;
+    TRY(demand_parameters(m));
     TRY(unit_fail_if_noncanonical(u, m->where));
     make_mount_point_of(m);
     (void) unit_warn_leftover_processes(u, unit_log_leftover_process_start);
-    if (!m->from_fragment)
-        return log_unit_warning_errno(u, ENOENT, "No mount parameters to operate on.");
     make_bind_source(m);
     return run(m, MOUNT_EXEC_MOUNT, "mount", set_mount_command);
 }
@@ -286,8 +290,9 @@ int mount_reload(Unit *u) {
     Mount *m = as<Mount>(u);
     check(m->state == MOUNT_MOUNTED);
     m->reload_result = MOUNT_SUCCESS;
-    const int r = m->from_fragment ? run(m, MOUNT_EXEC_REMOUNT, "remount", set_remount_command)
-                                   : log_unit_warning_errno(u, ENOENT, "No mount parameters to operate on.");
+    int r = demand_parameters(m);
+    if (r >= 0)
+        r = run(m, MOUNT_EXEC_REMOUNT, "remount", set_remount_command);
     if (r < 0) {
         keep_first(m->reload_result, MOUNT_FAILURE_RESOURCES);
         enter_dead_or_mounted(m, MOUNT_SUCCESS);

@@ -42,11 +42,8 @@ static int setup_existing_unit(Unit *u, const char *what, const char *where, con
     if (!m->from_proc_self_mountinfo || m->state == MOUNT_MOUNTING)
         flags |= MOUNT_PROC_JUST_MOUNTED;
     m->from_proc_self_mountinfo = true;
-    if (IN_SET(u->load_state, UNIT_NOT_FOUND, UNIT_BAD_SETTING, UNIT_ERROR)) {
-        u->load_state = UNIT_LOADED; // the kernel's entry is enough
-        u->load_error = 0;
+    if (TRY(trust_kernel(u, &m->where, where)) > 0)
         flags |= MOUNT_PROC_JUST_CHANGED;
-    }
     if (flags & MOUNT_PROC_JUST_CHANGED)
         TRY(mount_add_non_exec_dependencies(m));
     *ret = flags;
@@ -94,7 +91,7 @@ static void setup_unit(Manager *manager, const char *what, const char *where, co
         as<Mount>(u)->proc_flags = flags;
 }
 
-static int load_table(Manager *manager, bool set_flags) {
+static int load_table(Manager *manager, bool set_flags, OwnedSet &ret_sources) {
     OwnedMountTable table;
     OwnedMountIterator iterator;
     int r = libmount_parse(nullptr, nullptr, Out(table), Out(iterator));
@@ -110,6 +107,7 @@ static int load_table(Manager *manager, bool set_flags) {
         const char *what = mnt_fs_get_source(fs), *where = mnt_fs_get_target(fs);
         if (!what || !where)
             continue;
+        TRY(_set_put_strndup_full(InOut(ret_sources), &path_hash_ops_free, what, SIZE_MAX));
         device_found_node(manager, what, DEVICE_FOUND_MOUNT, DEVICE_FOUND_MOUNT);
         setup_unit(manager, what, where, or_empty(mnt_fs_get_options(fs)), or_empty(mnt_fs_get_fstype(fs)),
                    set_flags);
@@ -133,22 +131,14 @@ static auto mounts_of(Manager *manager) {
     return each_in_list<&Unit::units_by_type>(manager->units_by_type[UNIT_MOUNT]);
 }
 
-struct DeviceUse {
-    Set *gone = nullptr, *around = nullptr;
-    ~DeviceUse() {
-        set_free(gone);
-        set_free(around);
-    }
-    static void note(Set **set, const char *what) {
-        if (_set_put_strndup_full(set, &path_hash_ops_free, what, SIZE_MAX) < 0)
-            log_oom();
-    }
-};
+// One device may be mounted at several places, some of them hidden below others.
+static void keep_sources(Manager *manager, OwnedSet &sources) {
+    set_free(manager->mount_sources);
+    manager->mount_sources = sources.release();
+}
 
-static void is_unmounted(Mount *m, DeviceUse &devices) {
+static void is_unmounted(Mount *m) {
     MountParameters *p = &m->parameters_proc_self_mountinfo;
-    if (m->from_proc_self_mountinfo && p->what)
-        DeviceUse::note(&devices.gone, p->what);
     m->from_proc_self_mountinfo = false;
     for (char **text : {&p->what, &p->options, &p->fstype}) {
         free(*text);
@@ -175,31 +165,31 @@ static void is_new_or_changed(Mount *m) {
 
 int mount_process_proc_self_mountinfo(Manager *manager) {
     check(manager);
-    if (!manager->mount_monitor || TRY(drain_monitor(manager)) == 0)
+    // Without a monitor, or when it fails, there may always be news.
+    if (manager->mount_monitor && drain_monitor(manager) == 0)
         return 0;
-    if (load_table(manager, true) < 0) {
+    OwnedSet sources;
+    if (load_table(manager, true, sources) < 0) {
         for (Unit *u : mounts_of(manager))
             as<Mount>(u)->proc_flags = {};
         return 0;
     }
     (void) manager_dispatch_load_queue(manager);
 
-    DeviceUse devices;
     for (Unit *u : mounts_of(manager)) {
         Mount *m = as<Mount>(u);
         m->invalidated_state = false;
         const bool mounted = u->perpetual || m->proc_flags & MOUNT_PROC_IS_MOUNTED;
         if (!mounted)
-            is_unmounted(m, devices);
+            is_unmounted(m);
         else if (m->proc_flags & (MOUNT_PROC_JUST_MOUNTED | MOUNT_PROC_JUST_CHANGED))
             is_new_or_changed(m);
-        if (mounted && m->from_proc_self_mountinfo && m->parameters_proc_self_mountinfo.what)
-            DeviceUse::note(&devices.around, m->parameters_proc_self_mountinfo.what);
         m->proc_flags = {};
     }
-    for (const char *what : values<char>(devices.gone))
-        if (!set_contains(devices.around, what))
+    for (const char *what : values<char>(manager->mount_sources))
+        if (!set_contains(sources.get(), what))
             device_found_node(manager, what, DEVICE_NOT_FOUND, DEVICE_FOUND_MOUNT);
+    keep_sources(manager, sources);
     return 0;
 }
 
@@ -291,8 +281,10 @@ static int start_monitor(Manager *m) {
 void mount_enumerate(Manager *manager) {
     check(manager);
     mnt_init_debug(0);
-    if ((!manager->mount_monitor && start_monitor(manager) < 0) || load_table(manager, false) < 0)
-        mount_shutdown(manager);
+    OwnedSet sources;
+    if ((!manager->mount_monitor && start_monitor(manager) < 0) || load_table(manager, false, sources) < 0)
+        return mount_shutdown(manager);
+    keep_sources(manager, sources);
 }
 
 void mount_shutdown(Manager *manager) {
@@ -300,6 +292,7 @@ void mount_shutdown(Manager *manager) {
     manager->mount_event_source = cv_event_source_disable_unref(manager->mount_event_source);
     mnt_unref_monitor(manager->mount_monitor);
     manager->mount_monitor = nullptr;
+    manager->mount_sources = set_free(manager->mount_sources);
 }
 
 void mount_enumerate_perpetual(Manager *manager) {

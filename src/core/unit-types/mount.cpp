@@ -328,10 +328,8 @@ static int verify(Mount *m) {
     return 0;
 }
 
-static int mount_load(Unit *u) {
+static int load_with_file(Unit *u) {
     Mount *m = as<Mount>(u);
-    check(u->load_state == UNIT_STUB);
-    TRY(load_root_mount(u));
     // What the kernel lists needs no file.
     const bool required = !m->from_proc_self_mountinfo && !u->perpetual;
     const int loaded = unit_load_fragment_and_dropin(u, required);
@@ -341,6 +339,19 @@ static int mount_load(Unit *u) {
     TRY(loaded);
     TRY(extras);
     return u->load_state == UNIT_LOADED ? verify(m) : 0;
+}
+
+static int mount_load(Unit *u) {
+    Mount *m = as<Mount>(u);
+    check(u->load_state == UNIT_STUB);
+    TRY(load_root_mount(u));
+    OwnedString mounted;
+    if (m->from_proc_self_mountinfo)
+        mounted = TRY_NEW(copy_text(m->where));
+    const int r = load_with_file(u);
+    if (r < 0 && mounted) // or a file that names another path would have that one unmounted
+        TRY(free_and_strdup(&m->where, mounted.get()));
+    return r;
 }
 
 static void mount_dump(Unit *u, FILE *f, const char *prefix) {

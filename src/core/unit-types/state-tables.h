@@ -1,6 +1,7 @@
 #pragma once
 // What all types of units do alike: changing and restoring their state.
 #include "basic/log/log.h"
+#include "basic/text/text-edit.h"
 #include "core/bus/unit-signals.h"
 #include "core/units/unit-dependencies.h"
 #include "core/units/unit-messages.h"
@@ -8,6 +9,7 @@
 #include "core/units/unit-states.h"
 #include "core/units/unit.h"
 #include "fundamental/check.h"
+#include "fundamental/result.h"
 
 // What each state of a type means to the rest of the manager.
 template <typename State, auto end> class StateTable {
@@ -67,6 +69,17 @@ int can_start(Type *object, void (*enter_dead)(Type *, Result), Result start_lim
     if (r < 0)
         enter_dead(object, start_limit_hit);
     return r < 0 ? r : 1;
+}
+
+// What the kernel lists exists, whatever is wrong with the unit's file, and at the kernel's path. 1: the file
+// was refused.
+inline int trust_kernel(Unit *u, char **path, const char *kernels_path) {
+    if (!IN_SET(u->load_state, UNIT_NOT_FOUND, UNIT_BAD_SETTING, UNIT_ERROR))
+        return 0;
+    TRY(free_and_strdup(path, kernels_path));
+    u->load_state = UNIT_LOADED;
+    u->load_error = 0;
+    return 1;
 }
 
 template <typename State>

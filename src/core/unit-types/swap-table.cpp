@@ -3,6 +3,7 @@
 #include "core/unit-types/swap.h"
 
 #include "basic/containers/linked-list.h"
+#include "basic/files/line-reading.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/system/virtualization.h"
@@ -53,10 +54,8 @@ static int setup_unit(Manager *m, const char *what, const char *what_proc_swaps,
         return log_oom();
     if (created)
         unit_add_to_load_queue(created.release());
-    if (IN_SET(u->load_state, UNIT_NOT_FOUND, UNIT_BAD_SETTING, UNIT_ERROR)) {
-        u->load_state = UNIT_LOADED; // the kernel's entry is enough
-        u->load_error = 0;
-    }
+    if (TRY(trust_kernel(u, &s->what, what)) > 0)
+        TRY(swap_find_devnode(s));
     if (set_flags) {
         s->is_active = true;
         s->just_activated = !s->from_proc_swaps;
@@ -98,20 +97,21 @@ static void setup_area(Manager *m, const char *path, int priority, bool set_flag
 
 static int load_table(Manager *m, bool set_flags) {
     rewind(m->proc_swaps);
-    if (fscanf(m->proc_swaps, "%*s %*s %*s %*s %*s\n") == EOF)
-        return 0;
-    for (unsigned line = 1;; line++) {
-        char *text = nullptr;
+    for (unsigned line = 0;; line++) {
+        OwnedString text;
+        const int r = read_line(m->proc_swaps, LONG_LINE_MAX, Out(text));
+        if (r < 0)
+            return log_error_errno(r, "Failed to read /proc/swaps: %m");
+        if (r == 0)
+            return 0;
+        if (line == 0) // the heads of the columns
+            continue;
+        char *name = nullptr;
         int priority;
-        const int count = fscanf(m->proc_swaps, "%ms %*s %*s %*s %i\n", &text, &priority);
-        const OwnedString escaped(text);
+        const int count = sscanf(text.get(), "%ms %*s %*s %*s %i", &name, &priority);
+        const OwnedString escaped(name);
         if (count != 2) {
-            if (count == EOF)
-                return 0;
             log_warning("Failed to parse /proc/swaps:%u, skipping.", line);
-            // What is left of a short line would be taken for the next one.
-            if (fscanf(m->proc_swaps, "%*[^\n]") == EOF)
-                return 0;
             continue;
         }
         OwnedString path;

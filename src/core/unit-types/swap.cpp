@@ -198,10 +198,10 @@ static int add_device_dependencies(Swap *s) {
     return unit_add_blockdev_dependency(u, p->what, mask);
 }
 
-static int find_devnode(Swap *s) {
+int swap_find_devnode(Swap *s) {
     struct stat status;
     if (stat(s->what, &status) < 0 || !S_ISBLK(status.st_mode))
-        return 0;
+        return swap_set_devnode(s, nullptr);
     OwnedString node;
     const int r = devname_from_devnum(S_IFBLK, status.st_rdev, Out(node));
     if (r < 0) {
@@ -229,7 +229,7 @@ static int add_extras(Swap *s) {
         TRY(unit_set_description(u, s->what));
     TRY(unit_require_mounts_for(u, s->what, UNIT_DEPENDENCY_IMPLICIT));
     TRY(add_device_dependencies(s));
-    TRY(find_devnode(s));
+    TRY(swap_find_devnode(s));
     TRY(unit_patch_contexts(u));
     TRY(unit_add_exec_dependencies(u, &s->exec_context));
     TRY(unit_set_default_slice(u));

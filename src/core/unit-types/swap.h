@@ -72,6 +72,7 @@ CV_API_END
 // Between the unit, its commands and the kernel's table.
 const SwapParameters *swap_parameters(const Swap *s); // in force
 int swap_set_devnode(Swap *s, const char *devnode);
+int swap_find_devnode(Swap *s); // of what the unit names
 Swap *swap_chain(const Swap *s); // the first of all units of one device node
 
 void swap_set_state(Swap *s, SwapState state);
