@@ -68,12 +68,18 @@ template <typename Type> int signal_processes(Type *o, KillPhase phase, cv_event
     return r < 0 ? log_unit_warning_errno(u, r, "Failed to install timer: %m") : 1;
 }
 
+template <typename Type> usec_t deadline_of_state(const Type *o) {
+    return usec_add(o->meta.state_change_timestamp.monotonic, o->timeout_usec);
+}
+
 // After a reload, a command that is still running is watched for the rest of its time.
-template <typename Type> int resume_control_process(Type *o, cv_event_time_handler on_timeout) {
+template <typename Type>
+int resume_control_process(Type *o, cv_event_time_handler on_timeout, usec_t extended = 0) {
     Unit *u = &o->meta;
     TRY(unit_watch_pidref(u, &o->control_pid, false));
-    return unit_arm_timer(u, &o->timer_event_source, false,
-                          usec_add(u->state_change_timestamp.monotonic, o->timeout_usec), on_timeout);
+    const usec_t deadline = deadline_of_state(o);
+    return unit_arm_timer(u, &o->timer_event_source, false, deadline < extended ? extended : deadline,
+                          on_timeout);
 }
 
 // What the end of a run leaves behind.

@@ -17,8 +17,6 @@
 
 static constexpr unsigned MAX_UNMOUNTS = 32; // file systems may be stacked on one mount point
 
-static bool has_command(MountState state) { return !IN_SET(state, MOUNT_DEAD, MOUNT_MOUNTED, MOUNT_FAILED); }
-
 void mount_cycle_clear(Mount *m) {
     m->result = m->reload_result = MOUNT_SUCCESS;
     exec_command_reset_status_array(m->exec_command, _MOUNT_EXEC_COMMAND_MAX);
@@ -399,7 +397,7 @@ int mount_coldplug(Unit *u) {
     if (m->deserialized_state == m->state)
         return 0;
     if (pidref_is_set(&m->control_pid) && pidref_is_unwaited(&m->control_pid) > 0 &&
-        has_command(m->deserialized_state))
+        mount_has_command(m->deserialized_state))
         TRY(resume_control_process(m, dispatch_timer));
     if (!IN_SET(m->deserialized_state, MOUNT_DEAD, MOUNT_FAILED))
         (void) unit_setup_exec_runtime(u);

@@ -57,7 +57,7 @@ static constexpr StateTable<MountState, _MOUNT_STATE_MAX> states{{
 }};
 
 void mount_set_state(Mount *m, MountState state) {
-    if (IN_SET(state, MOUNT_DEAD, MOUNT_MOUNTED, MOUNT_FAILED))
+    if (!mount_has_command(state))
         forget_command(m, _MOUNT_EXEC_COMMAND_INVALID);
     change_state(m, state, states, mount_state_to_string, m->reload_result == MOUNT_SUCCESS);
 }

@@ -11,6 +11,8 @@
 #include "shared/containers/descriptor-set.h"
 #include "shared/net/address-text.h"
 
+#include <inttypes.h>
+
 static auto ports_of(const Socket *s) { return each_in_list<&SocketPort::port>(s->ports); }
 
 // Ports that have a path, under the name of their kind.
@@ -60,6 +62,8 @@ int socket_serialize(Unit *u, FILE *f, FDSet *fds) {
         (void) serialize_item(f, "control-command", socket_exec_command_to_string(s->control_command_id));
     if (const unsigned position = position_of(s->control_command); position > 0)
         (void) serialize_item_format(f, "control-command-position", "%u", position);
+    if (usec_t time; time_of_timer(s, &time) > 0 && time > deadline_of_state(s))
+        (void) serialize_item_format(f, "extended-timer-usec", "%" PRIu64, time);
     for (const SocketPort *p : ports_of(s))
         if (p->fd >= 0)
             TRY(write_port(s, p, f, fds));
@@ -192,7 +196,9 @@ int socket_deserialize_item(Unit *u, const char *key, const char *value, FDSet *
             log_unit_debug(u, "Failed to parse control-command-position value: %s", value);
         for (; position > 0 && s->control_command; position--)
             s->control_command = s->control_command->command.next;
-    } else if (streq(key, "socket"))
+    } else if (streq(key, "extended-timer-usec"))
+        (void) deserialize_usec(value, &s->extended_timer_usec);
+    else if (streq(key, "socket"))
         read_socket(s, value, fds);
     else if (streq(key, "netlink"))
         read_netlink(s, value, fds);
@@ -246,7 +252,7 @@ int socket_coldplug(Unit *u) {
         return 0;
     if (pidref_is_set(&s->control_pid) && pidref_is_unwaited(&s->control_pid) > 0 &&
         !IN_SET(state, SOCKET_LISTENING, SOCKET_RUNNING, SOCKET_FAILED))
-        TRY(resume_control_process(s, socket_dispatch_timer));
+        TRY(resume_control_process(s, socket_dispatch_timer, s->extended_timer_usec));
     if (IN_SET(state, SOCKET_START_CHOWN, SOCKET_START_POST, SOCKET_LISTENING, SOCKET_RUNNING))
         warn_of_closed_ports(s);
     if (state == SOCKET_LISTENING)

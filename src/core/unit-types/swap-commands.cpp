@@ -10,8 +10,6 @@
 #include "shared/config/state-lines.h"
 #include "shared/mounts/fstab-options.h"
 
-static bool has_command(SwapState state) { return !IN_SET(state, SWAP_DEAD, SWAP_ACTIVE, SWAP_FAILED); }
-
 void swap_cycle_clear(Swap *s) {
     s->result = SWAP_SUCCESS;
     exec_command_reset_status_array(s->exec_command, _SWAP_EXEC_COMMAND_MAX);
@@ -273,7 +271,7 @@ int swap_coldplug(Unit *u) {
                                                                : SWAP_DEAD;
     if (state == SWAP_DEAD)
         return 0;
-    if (pidref_is_set(&s->control_pid) && pidref_is_unwaited(&s->control_pid) > 0 && has_command(state))
+    if (pidref_is_set(&s->control_pid) && pidref_is_unwaited(&s->control_pid) > 0 && swap_has_command(state))
         TRY(resume_control_process(s, dispatch_timer));
     if (state != SWAP_FAILED)
         (void) unit_setup_exec_runtime(u);

@@ -145,7 +145,7 @@ static void swap_done(Unit *u) {
 }
 
 void swap_set_state(Swap *s, SwapState state) {
-    if (IN_SET(state, SWAP_DEAD, SWAP_ACTIVE, SWAP_FAILED))
+    if (!swap_has_command(state))
         forget_command(s, _SWAP_EXEC_COMMAND_INVALID);
     change_state(s, state, states, swap_state_to_string);
     // A start of another unit may have waited for this one's job.

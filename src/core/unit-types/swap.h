@@ -75,6 +75,7 @@ int swap_set_devnode(Swap *s, const char *devnode);
 int swap_find_devnode(Swap *s); // of what the unit names
 Swap *swap_chain(const Swap *s); // the first of all units of one device node
 
+inline bool swap_has_command(SwapState state) { return !IN_SET(state, SWAP_DEAD, SWAP_ACTIVE, SWAP_FAILED); }
 void swap_set_state(Swap *s, SwapState state);
 void swap_enter_dead(Swap *s, SwapResult f);
 void swap_cycle_clear(Swap *s);

@@ -1,13 +1,16 @@
 #include "core/unit-types/service.h"
 
+#include "basic/io/streams.h"
 #include "core/unit-types/socket.h"
 #include "core/units/unit-starting.h"
 #include "core/units/unit-states.h"
 #include "shared/containers/descriptor-set.h"
 #include "tests/core/support/test-manager.h"
+#include "tests/support/isolated-case.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
 struct Services : TestManager {};
 
@@ -113,4 +116,28 @@ TEST_F(Services, GiveTheirSocketBackWhenDescriptorsStay) {
     s->state = SERVICE_DEAD_RESOURCES_PINNED;
     UNIT_VTABLE(&socket->meta)->trigger_notify(&socket->meta, &s->meta);
     EXPECT_EQ(socket->state, SOCKET_LISTENING);
+}
+
+// Process 1 must never wait for a file system that somebody runs and stops answering.
+TEST_F(Services, StoreFilesThatNeverAnswer) {
+    const int device = open("/dev/fuse", O_RDWR | O_CLOEXEC);
+    if (device < 0)
+        GTEST_SKIP() << "no /dev/fuse: " << strerror(errno);
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/mnt"}}, [&] {
+        const std::string options = "fd=" + std::to_string(device) + ",rootmode=40000,user_id=0,group_id=0";
+        ASSERT_EQ(mount("mute", "/mnt", "fuse", 0, options.c_str()), 0) << strerror(errno);
+        ManagerInFolder in;
+        Unit *u = in.load("a.service", "[Service]\nExecStart=/bin/true\nFileDescriptorStoreMax=2\n");
+        const OwnedFDSet fds(fdset_new());
+        const int fd = fdset_put_dup(fds.get(), open("/mnt", O_PATH | O_CLOEXEC));
+        alarm(10);
+        EXPECT_EQ(UNIT_VTABLE(u)->deserialize_item(u, "fd-store-fd", (std::to_string(fd) + " a 1").c_str(),
+                                                   fds.get()),
+                  0);
+        EXPECT_EQ(as<Service>(u)->n_fd_store, 1u);
+        const OwnedStream f(fopen("/dev/null", "w"));
+        UNIT_VTABLE(u)->dump(u, f.get(), "");
+        alarm(0);
+    });
+    close(device);
 }

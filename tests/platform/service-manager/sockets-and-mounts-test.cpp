@@ -38,20 +38,20 @@ TEST(SocketsAndMounts, UnmountWhatTheKernelSays) {
         machine.boot("hand.service");
         EXPECT_TRUE(machine.logs("run-data.mount: Changed dead -> mounted"));
         EXPECT_TRUE(machine.logs("run-half.mount: Changed dead -> mounted"));
+        tell(machine, "StopUnit", "run-half.mount");
+        EXPECT_TRUE(machine.logs("run-half.mount: Changed unmounting -> dead"));
+        tell(machine, "StartUnit", "run-half.mount");
+        EXPECT_TRUE(machine.logs("run-half.mount: No mount parameters to operate on."));
+        EXPECT_TRUE(machine.logs("run-half.mount: Changed dead -> failed"));
         machine.send(SIGHUP);
         EXPECT_TRUE(machine.logs("Reloading."));
         tell(machine, "StopUnit", "run-data.mount");
-        tell(machine, "StopUnit", "run-half.mount");
         EXPECT_TRUE(machine.logs("run-data.mount: Changed unmounting -> dead"));
-        EXPECT_TRUE(machine.logs("run-half.mount: Changed unmounting -> dead"));
         machine.inside([] {
             const std::string mounts = text_of_file("/proc/self/mounts");
             EXPECT_THAT(mounts, HasSubstr(" /run/other "));
             EXPECT_THAT(mounts, Not(HasSubstr(" /run/data ")));
         });
-        tell(machine, "StartUnit", "run-half.mount");
-        EXPECT_TRUE(machine.logs("run-half.mount: No mount parameters to operate on."));
-        EXPECT_TRUE(machine.logs("run-half.mount: Changed dead -> failed"));
     });
 }
 
