@@ -195,8 +195,7 @@ int service_coldplug(Unit *u) {
     const ServiceState state = s->deserialized_state;
     if (state == SERVICE_DEAD)
         return 0;
-    TRY(unit_arm_timer(u, &s->timer_event_source, false, service_deadline(s, state),
-                       service_dispatch_timer));
+    TRY(unit_arm_timer(u, &s->timer_event_source, false, service_deadline(s, state), service_dispatch_timer));
     service_extend_event_source_timeout(s, s->timer_event_source, s->extended_timer_usec);
     TRY(watch_again(s, &s->main_pid, service_keeps_main_pid(state)));
     TRY(watch_again(s, &s->control_pid, service_keeps_control_pid(state)));

@@ -131,8 +131,9 @@ TEST(ServiceManager, ServicesEndAsTheyShould) {
         machine.unit("trap.service", "[Service]\nType=forking\nPIDFile=/run/trap/pid\nTimeoutStartSec=300ms\n"
                                      "User=daemon\nRuntimeDirectory=trap\n" +
                                          shell("mkfifo /run/trap/pid; sleep 100 &"));
-        machine.unit("late.service", "[Service]\nType=notify\nNotifyAccess=all\nExitType=cgroup\n" +
-                                         shell("(sleep 0.3; echo ready > /srv/late; exec " READY_SERVICE ") &"));
+        machine.unit("late.service",
+                     "[Service]\nType=notify\nNotifyAccess=all\nExitType=cgroup\n" +
+                         shell("(sleep 0.3; echo ready > /srv/late; exec " READY_SERVICE ") &"));
         machine.unit("follower.service", "[Unit]\nAfter=late.service\n[Service]\nType=oneshot\n" +
                                              shell("cat /srv/late > /srv/followed"));
         machine.unit("once.service", "[Service]\nType=oneshot\n" + shell("mkdir /srv/once"));
