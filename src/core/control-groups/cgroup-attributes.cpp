@@ -141,10 +141,11 @@ static usec_t cpu_period(Unit *u, const CGroupContext *c) {
     return period;
 }
 static usec_t cpu_quota(const CGroupContext *c, usec_t period) {
+    constexpr usec_t highest = (1ull << 44) - 1; // that the kernel takes
     usec_t quota;
     if (__builtin_mul_overflow(c->cpu_quota_per_sec_usec, period, &quota))
-        quota = USEC_INFINITY;
-    return std::max(quota / USEC_PER_SEC, USEC_PER_MSEC);
+        return highest;
+    return std::clamp(quota / USEC_PER_SEC, USEC_PER_MSEC, highest);
 }
 
 static bool has_cpu_weight(const CGroupContext *c) {
