@@ -116,8 +116,7 @@ static lzma_ret unpack_xz_up_to(XzCoder &coder, void *buffer, size_t size) {
     return lzma_code(&coder, LZMA_FINISH);
 }
 
-int decompress_blob_xz(const void *source, uint64_t source_size, void **buffer, size_t *ret_size,
-                       size_t max) {
+static int unpack_xz(const void *source, uint64_t source_size, void **buffer, size_t *ret_size, size_t max) {
     check(source && source_size > 0 && buffer && ret_size);
     XzCoder coder;
     if (!begin_unpacking_xz(coder, source, source_size))
@@ -129,7 +128,7 @@ int decompress_blob_xz(const void *source, uint64_t source_size, void **buffer, 
             return -ENOMEM;
         const lzma_ret result = unpack_xz_up_to(coder, *buffer, space);
         if (result != LZMA_OK && result != LZMA_STREAM_END)
-            return -ENOMEM;
+            return result == LZMA_MEM_ERROR ? -ENOMEM : -EBADMSG;
         if (result == LZMA_STREAM_END || coder.total_out >= limit) {
             *ret_size = coder.total_out;
             return 0;
@@ -139,6 +138,12 @@ int decompress_blob_xz(const void *source, uint64_t source_size, void **buffer, 
         if (coder.total_out > BLOB_SIZE_MAX)
             return -EFBIG;
     }
+}
+
+int decompress_blob_xz(const void *source, uint64_t source_size, void **buffer, size_t *ret_size,
+                       size_t max) {
+    const int r = unpack_xz(source, source_size, buffer, ret_size, max);
+    return r == -EBADMSG ? -ENOMEM : r; // which callers know from it
 }
 
 int decompress_blob_lz4(const void *source, uint64_t source_size, void **buffer, size_t *ret_size, size_t) {
@@ -216,6 +221,13 @@ int decompress_blob(Compression compression, const void *source, uint64_t source
     default:
         return -EPROTONOSUPPORT;
     }
+}
+
+int decompress_payload(Compression compression, const void *source, uint64_t source_size, void **buffer,
+                       size_t *ret_size) {
+    return compression == COMPRESSION_XZ
+               ? unpack_xz(source, source_size, buffer, ret_size, 0)
+               : decompress_blob(compression, source, source_size, buffer, ret_size, 0);
 }
 
 static bool begins_with(const void *data, const void *prefix, size_t prefix_length, uint8_t extra) {

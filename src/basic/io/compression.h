@@ -32,6 +32,9 @@ int compress_blob_zstd(const void *source, uint64_t source_size, void *target, s
 // above 0 asks for the head of the data only; LZ4 gives all in any case. -EFBIG: 2 GiB or more.
 int decompress_blob(Compression compression, const void *source, uint64_t source_size, void **buffer,
                     size_t *ret_size, size_t max);
+// The same, with -EBADMSG for damage in every format.
+int decompress_payload(Compression compression, const void *source, uint64_t source_size, void **buffer,
+                       size_t *ret_size);
 int decompress_blob_xz(const void *source, uint64_t source_size, void **buffer, size_t *ret_size, size_t max);
 int decompress_blob_lz4(const void *source, uint64_t source_size, void **buffer, size_t *ret_size,
                         size_t max);

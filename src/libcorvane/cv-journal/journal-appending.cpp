@@ -219,7 +219,7 @@ static int unpack(JournalFile *f, Compression compression, const char *payload, 
             return 0;
     }
     size_t unpacked;
-    TRY(decompress_blob(compression, payload, size, &f->compress_buffer, &unpacked, 0));
+    TRY(decompress_payload(compression, payload, size, &f->compress_buffer, &unpacked));
     *ret_data = f->compress_buffer;
     *ret_size = unpacked;
     return 1;

@@ -1,5 +1,6 @@
 // Notices what happens to the files and directories of a reader.
 #include "basic/files/watch-events.h"
+#include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -19,8 +20,10 @@ constexpr usec_t NETWORK_PERIOD = 2 * USEC_PER_SEC; // what others change there 
 static int add_current_paths(cv_journal *j) {
     for (const auto *f : values<JournalFile>(j->files)) {
         OwnedString directory;
-        TRY(path_extract_directory(f->path, Out(directory)));
-        TRY(add_directory(j, directory.get(), nullptr));
+        const int r = path_extract_directory(f->path, Out(directory));
+        if (r < 0 && r != -EDESTADDRREQ)
+            return r;
+        TRY(add_directory(j, r < 0 ? "." : directory.get(), nullptr));
     }
     return 0;
 }
@@ -35,6 +38,13 @@ static int reiterate_all_paths(cv_journal *j) {
     return j->path ? add_root_directory(j, j->path, true) : add_search_paths(j);
 }
 
+static void forget_watches(cv_journal *j) {
+    j->inotify_fd = safe_close(j->inotify_fd);
+    hashmap_clear(j->directories_by_wd);
+    for (auto *d : values<Directory>(j->directories_by_path))
+        d->wd = -1;
+}
+
 int cv_journal_get_fd(cv_journal *j) {
     CHECK_READER(j);
     if (j->no_inotify)
@@ -46,7 +56,11 @@ int cv_journal_get_fd(cv_journal *j) {
     if (j->inotify_fd < 0)
         return -errno;
     log_debug("Reiterating files to get inotify watches established.");
-    TRY(reiterate_all_paths(j));
+    const int r = reiterate_all_paths(j);
+    if (r < 0) {
+        forget_watches(j);
+        return r;
+    }
     return j->inotify_fd;
 }
 
@@ -69,13 +83,18 @@ int cv_journal_reliable_fd(cv_journal *j) {
 
 // ---- Events ----
 
+// Files that the caller named aren't searched for.
+static bool is_gone(cv_journal *j, JournalFile *f) {
+    return j->no_new_files ? journal_file_fstat(f) == -EIDRM : f->last_seen_generation != j->generation;
+}
+
 // Some were lost: what a new scan doesn't find is gone.
 static void process_q_overflow(cv_journal *j) {
     log_debug("Inotify queue overrun, reiterating everything.");
     j->generation++;
     (void) reiterate_all_paths(j);
     for (auto *f : values<JournalFile>(j->files))
-        if (f->last_seen_generation != j->generation) {
+        if (is_gone(j, f)) {
             log_debug("File '%s' hasn't been seen in this enumeration, removing.", f->path);
             remove_file_real(j, f);
         }

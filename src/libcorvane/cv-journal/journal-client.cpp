@@ -158,18 +158,45 @@ int Record::send() {
     return IN_SET(errno, EMSGSIZE, ENOBUFS, EAGAIN) ? send_as_file(socket) : -errno;
 }
 
-// On the caller's stack: only lists of formats need the heap.
-#define CODE_FUNC_FIELD(func)                                                                                \
-    ({                                                                                                       \
-        const char *const name_ = or_empty(func);                                                            \
-        char *const field_ = static_cast<char *>(__builtin_alloca(sizeof "CODE_FUNC=" + strlen(name_)));     \
-        (void) stpcpy(stpcpy(field_, "CODE_FUNC="), name_);                                                  \
-        field_;                                                                                              \
-    })
-// The place in the source, as an array that a scope holds.
-#define LOCATION_FIELDS(name)                                                                                \
-    const struct iovec name[] = {iovec_of(or_empty(file)), iovec_of(or_empty(line)),                         \
-                                 iovec_of(CODE_FUNC_FIELD(func))}
+namespace {
+
+// Room for one field. Only long texts need the heap, and none belongs on the stack: threads may have a small one.
+class FieldRoom {
+public:
+    char *get(size_t size) {
+        if (size <= sizeof short_)
+            return short_;
+        long_.reset(static_cast<char *>(malloc(size)));
+        return long_.get();
+    }
+
+private:
+    char short_[MESSAGE_PREFIX_LENGTH + SHORT_MESSAGE];
+    OwnedString long_;
+};
+
+// The place in the source.
+class Location {
+public:
+    Location(const char *file, const char *line, const char *func)
+        : fields{iovec_of(or_empty(file)), iovec_of(or_empty(line)), {}} {
+        func = or_empty(func);
+        char *field = room_.get(sizeof "CODE_FUNC=" + strlen(func));
+        if (!field)
+            return;
+        (void) stpcpy(stpcpy(field, "CODE_FUNC="), func);
+        fields[count++] = iovec_of(field);
+    }
+    Location(const Location &) = delete;
+
+    struct iovec fields[3];
+    size_t count = 2;
+
+private:
+    FieldRoom room_;
+};
+
+} // namespace
 
 int cv_journal_sendv(const struct iovec *fields, size_t count) {
     check_return(fields, -EINVAL);
@@ -181,8 +208,8 @@ int cv_journal_sendv_with_location(const char *file, const char *line, const cha
                                    const struct iovec *fields, size_t count) {
     check_return(fields, -EINVAL);
     check_return(count > 0, -EINVAL);
-    LOCATION_FIELDS(location);
-    return Record(fields, count, location, ELEMENTSOF(location)).send();
+    const Location location(file, line, func);
+    return Record(fields, count, location.fields, location.count).send();
 }
 
 static int send_formatted(const struct iovec *location, size_t n_location, const char *format,
@@ -217,10 +244,10 @@ int cv_journal_send(const char *format, ...) {
 
 int cv_journal_send_with_location(const char *file, const char *line, const char *func, const char *format,
                                   ...) {
-    LOCATION_FIELDS(location);
+    const Location location(file, line, func);
     va_list arguments;
     va_start(arguments, format);
-    const int r = send_formatted(location, ELEMENTSOF(location), format, arguments);
+    const int r = send_formatted(location.fields, location.count, format, arguments);
     va_end(arguments);
     return r;
 }
@@ -231,7 +258,8 @@ int cv_journal_send_with_location(const char *file, const char *line, const char
     check_return(format, -EINVAL);
     const KeepErrno keep;
     const int saved_errno = errno;
-    char short_field[MESSAGE_PREFIX_LENGTH + SHORT_MESSAGE], *field = short_field;
+    FieldRoom room;
+    char *field = room.get(MESSAGE_PREFIX_LENGTH + SHORT_MESSAGE);
     va_list own;
     va_copy(own, arguments);
     const int length = vsnprintf(stpcpy(field, MESSAGE_PREFIX), SHORT_MESSAGE, format, own);
@@ -242,7 +270,7 @@ int cv_journal_send_with_location(const char *file, const char *line, const char
     if (size > MESSAGE_FIELD_MAX - MESSAGE_PREFIX_LENGTH)
         return -ENOBUFS;
     if (size > SHORT_MESSAGE) {
-        field = static_cast<char *>(__builtin_alloca(MESSAGE_PREFIX_LENGTH + size));
+        field = TRY_NEW(room.get(MESSAGE_PREFIX_LENGTH + size));
         errno = saved_errno; // for "%m"
         (void) vsnprintf(stpcpy(field, MESSAGE_PREFIX), size, format, arguments);
     }
@@ -270,8 +298,8 @@ int cv_journal_print(int priority, const char *format, ...) {
 
 int cv_journal_printv_with_location(int priority, const char *file, const char *line, const char *func,
                                     const char *format, va_list arguments) {
-    LOCATION_FIELDS(location);
-    return print(priority, location, ELEMENTSOF(location), format, arguments);
+    const Location location(file, line, func);
+    return print(priority, location.fields, location.count, format, arguments);
 }
 
 int cv_journal_print_with_location(int priority, const char *file, const char *line, const char *func,
@@ -290,7 +318,8 @@ static int send_error(const struct iovec *location, size_t n_location, const cha
     const char *const text = strerror_r(error, buffer, sizeof buffer);
     (void) snprintf(error_field, sizeof error_field, "ERRNO=%i", error);
     const size_t size = MESSAGE_PREFIX_LENGTH + strlen(or_empty(message)) + strlen(": ") + strlen(text) + 1;
-    char *const field = static_cast<char *>(__builtin_alloca(size));
+    FieldRoom room;
+    char *const field = TRY_NEW(room.get(size));
     (void) snprintf(field, size, MESSAGE_PREFIX "%s%s%s", or_empty(message), is_empty(message) ? "" : ": ",
                     text);
     const struct iovec fields[] = {iovec_of("PRIORITY=3"), iovec_of(field), iovec_of(error_field)};
@@ -301,8 +330,8 @@ int cv_journal_perror(const char *message) { return send_error(nullptr, 0, messa
 
 int cv_journal_perror_with_location(const char *file, const char *line, const char *func,
                                     const char *message) {
-    LOCATION_FIELDS(location);
-    return send_error(location, ELEMENTSOF(location), message);
+    const Location location(file, line, func);
+    return send_error(location.fields, location.count, message);
 }
 
 int cv_journal_stream_fd(const char *identifier, int priority, int level_prefix) {

@@ -50,6 +50,13 @@ void cv_journal_restart_unique(cv_journal *j) {
     j->unique_file_lost = false;
 }
 
+// Damage is told once, and the next call goes on with the next file. After the last one nothing begins anew.
+static int end_of_damaged_file(int r, const JournalFile *next, bool &ret_lost) {
+    if (r < 0 && !next)
+        ret_lost = true;
+    return r;
+}
+
 // The next data object of the field in the present file; 0 at the end.
 static int next_value_offset(cv_journal *j) {
     JournalFile *f = j->unique_file;
@@ -107,8 +114,10 @@ int cv_journal_enumerate_unique(cv_journal *j, const void **ret, size_t *ret_siz
         j->unique_offset = 0;
     }
     while (j->unique_file) {
-        if (TRY(next_value_offset(j)) == 0) {
+        const int r = next_value_offset(j);
+        if (r <= 0) {
             j->unique_file = file_after(j, j->unique_file);
+            TRY(end_of_damaged_file(r, j->unique_file, j->unique_file_lost));
             continue;
         }
         if (TRY(read_value(j, ret, ret_size)) > 0)
@@ -149,6 +158,8 @@ static int next_field_offset(cv_journal *j) {
             return 1;
         j->fields_bucket++;
     }
+    if (f->header->field_hash_table_offset == 0) // its writer ended right after it was made
+        return 0;
     TRY(journal_file_map_field_hash_table(f));
     for (const uint64_t n = f->header->field_hash_table_size / sizeof(HashItem); j->fields_bucket < n;
          j->fields_bucket++)
@@ -200,9 +211,11 @@ int cv_journal_enumerate_fields(cv_journal *j, const char **ret) {
         j->fields_offset = j->fields_bucket = 0;
     }
     while (j->fields_file) {
-        if (TRY(next_field_offset(j)) == 0) {
+        const int r = next_field_offset(j);
+        if (r <= 0) {
             j->fields_file = file_after(j, j->fields_file);
             j->fields_offset = j->fields_bucket = 0;
+            TRY(end_of_damaged_file(r, j->fields_file, j->fields_file_lost));
             continue;
         }
         if (TRY(read_field_name(j, ret)) > 0)

@@ -162,6 +162,11 @@ static int open_file(JournalFile *f, int fd, JournalFileFlags file_flags, Journa
     if (!*newly_created)
         TRY(journal_file_verify_header(f));
 
+    // Before the file is marked: what fails after that leaves it marked, and the next writer puts it aside.
+    if (template_file && template_file->post_change_timer)
+        TRY(journal_file_enable_post_change_timer(f,
+                                                  cv_event_source_get_event(template_file->post_change_timer),
+                                                  template_file->post_change_timer_period));
     if (writable) {
         if (metrics) {
             journal_default_metrics(metrics, f->fd, JOURNAL_HEADER_COMPACT(f->header));
@@ -175,10 +180,6 @@ static int open_file(JournalFile *f, int fd, JournalFileFlags file_flags, Journa
         TRY(add_hash_tables(f));
     if (mmap_cache_fd_got_sigbus(f->cache_fd))
         return -EIO;
-    if (template_file && template_file->post_change_timer)
-        TRY(journal_file_enable_post_change_timer(f,
-                                                  cv_event_source_get_event(template_file->post_change_timer),
-                                                  template_file->post_change_timer_period));
     log_settings(f);
     return 0;
 }
@@ -246,8 +247,11 @@ int journal_file_set_offline_thread_join(JournalFile *f) {
     return mmap_cache_fd_got_sigbus(f->cache_fd) ? -EIO : 0;
 }
 
-// Calls off a thread that is only syncing; one that writes the state already is waited for.
+// Calls off a thread that is only syncing; one that writes the state already is waited for, and so is one that gives
+// back the end of an archived file: it would take along what is appended now.
 static int stop_going_offline(JournalFile *f) {
+    if (__atomic_load_n(&f->archive, __ATOMIC_ACQUIRE))
+        return journal_file_set_offline_thread_join(f);
     for (;;) {
         const OfflineState state = journal_file_offline_state(f);
         switch (state) {

@@ -183,7 +183,7 @@ static int hash_payload(JournalFile *f, const Object *o, uint64_t offset, const 
     void *buffer = nullptr;
     const OnExit free_buffer([&] { free(buffer); });
     size_t unpacked;
-    const int r = decompress_blob(c, payload, size, &buffer, &unpacked, 0);
+    const int r = decompress_payload(c, payload, size, &buffer, &unpacked);
     if (r < 0)
         return REPORT(offset, LOG_ERR, r, "%s decompression failed: %m", compression_to_string(c));
     *ret = journal_file_hash_data(f, buffer, unpacked);

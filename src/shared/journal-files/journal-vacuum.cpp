@@ -221,11 +221,12 @@ void Vacuum::remove_oldest(uint64_t max_use, uint64_t n_max_files, usec_t limit,
             (n_max_files == 0 || left <= n_max_files))
             break;
         const int r = unlinkat_deallocate(dirfd(stream_), info.filename, {});
+        if (r >= 0 || r == -ENOENT) // gone is gone, also when somebody else was first
+            sum_ -= std::min(sum_, info.usage);
         if (r >= 0) {
             log_full(level_, "Deleted archived journal %s/%s (%s).", directory_, info.filename,
                      format_bytes(info.usage).text);
             freed_ += info.usage;
-            sum_ -= std::min(sum_, info.usage);
         } else if (r != -ENOENT)
             log_limited(&failures, LOG_WARNING, r, "Failed to delete archived journal %s/%s: %m", directory_,
                         info.filename);

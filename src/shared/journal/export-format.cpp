@@ -16,8 +16,8 @@ static void export_field(FILE *f, const char *data, size_t size, size_t name_len
         const uint64_t value_size = htole64(size - name_length - 1);
         (void) fwrite(data, 1, name_length, f);
         (void) fputc('\n', f);
-        put_field(f, reinterpret_cast<const char *>(&value_size), sizeof value_size);
-        put_field(f, data + name_length + 1, size - name_length - 1);
+        (void) fwrite(reinterpret_cast<const char *>(&value_size), 1, sizeof value_size, f);
+        (void) fwrite(data + name_length + 1, 1, size - name_length - 1, f);
     }
     (void) fputc('\n', f);
 }

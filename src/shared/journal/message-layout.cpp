@@ -41,7 +41,7 @@ static void put_range(FILE *f, const MessageText &message, size_t start, size_t 
         (void) fputs(message.link, f);
         start = message.link_length;
     }
-    put_field(f, message.text + start, end - start);
+    (void) fwrite(message.text + start, 1, end - start, f);
 }
 
 static void print_line(FILE *f, const MessageText &message, const Line &line, const LineColors &colors) {
@@ -69,15 +69,15 @@ static void print_cut_line(FILE *f, const MessageLayout &layout, const MessageTe
     (void) fprintf(f, "%*s%s", static_cast<int>(line.indent), "", colors.on);
     const size_t room = layout.n_columns - layout.prefix;
     if (line.length() + DOTS < room) {
-        put_field(f, message.text + line.start, line.length());
+        (void) fwrite(message.text + line.start, 1, line.length(), f);
         (void) fprintf(f, "...%s\n", colors.off);
         return;
     }
     const OwnedString cut(ellipsize_mem(message.text + line.start, line.length(), room, last ? 100 : 90));
     if (cut)
-        put_field(f, cut.get(), strlen(cut.get()));
+        (void) fwrite(cut.get(), 1, strlen(cut.get()), f);
     else
-        put_field(f, message.text + line.start, line.length());
+        (void) fwrite(message.text + line.start, 1, line.length(), f);
     (void) fprintf(f, "%s\n", colors.off);
 }
 

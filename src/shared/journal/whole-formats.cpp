@@ -142,15 +142,15 @@ static int output_cat_field(const EntryView &view, int priority, const char *fie
         if (highlight) {
             check(highlight[0] <= highlight[1]);
             check(highlight[1] <= length);
-            put_field(view.f, value, highlight[0]);
+            (void) fwrite(value, 1, highlight[0], view.f);
             (void) fputs(highlight_on, view.f);
-            put_field(view.f, value + highlight[0], highlight[1] - highlight[0]);
+            (void) fwrite(value + highlight[0], 1, highlight[1] - highlight[0], view.f);
             (void) fputs(on, view.f);
             value += highlight[1];
             length -= highlight[1];
         }
     }
-    put_field(view.f, value, length);
+    (void) fwrite(value, 1, length, view.f);
     (void) fprintf(view.f, "%s\n", off);
     return 0;
 }

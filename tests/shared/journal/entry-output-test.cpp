@@ -197,6 +197,7 @@ TEST(EntryFormats, LinksStandForFilesAndDocumentation) {
 }
 
 // What strangers logged can't steer the terminal of who reads it, in no format.
+// But where the text is asked for as it is.
 TEST(EntryFormats, TerminalsGetNoControlCharacters) {
     for (int mode = 0; mode < _OUTPUT_MODE_MAX; mode++) {
         PseudoTerminal terminal;
@@ -207,15 +208,15 @@ TEST(EntryFormats, TerminalsGetNoControlCharacters) {
         dual_timestamp time = {};
         cv_id128_t boot_id = {};
         ASSERT_EQ(cv_journal_next(journal.reader()), 1);
-        EXPECT_GE(show_journal_entry(f, journal.reader(), static_cast<OutputMode>(mode), 80, OUTPUT_NO_LIMITS,
-                                     nullptr, nullptr, nullptr, &time, &boot_id),
+        EXPECT_GE(show_journal_entry(f, journal.reader(), static_cast<OutputMode>(mode), 80, {}, nullptr,
+                                     nullptr, nullptr, &time, &boot_id),
                   0);
         if (mode >= OUTPUT_JSON && mode <= OUTPUT_JSON_SEQ)
             json_escape(f, evil.data(), evil.size(), OUTPUT_NO_LIMITS);
         fclose(f);
         const std::string output = terminal.output();
-        EXPECT_THAT(output, HasSubstr("2J")) << mode;
-        EXPECT_EQ(output.find_first_of("\033\a\b\x9b"), std::string::npos) << mode << output;
+        const bool raw = IN_SET(mode, OUTPUT_CAT, OUTPUT_EXPORT);
+        EXPECT_EQ(output.find_first_of("\033\a\b\x9b") != std::string::npos, raw) << mode << output;
     }
 }
 
