@@ -9,19 +9,24 @@
 #include "basic/process/child-process.h"
 #include "basic/process/process-identity.h"
 #include "basic/process/signal-names.h"
+#include "basic/system/kernel-arguments.h"
 #include "basic/system/resource-limits.h"
 #include "basic/system/virtualization.h"
 #include "basic/text/paths.h"
+#include "basic/units/unit-file-index.h"
 #include "basic/users/user-identity.h"
+#include "core/manager/essential-services.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager-state-lines.h"
 #include "core/manager/run-time-settings.h"
 #include "core/manager/status-output.h"
+#include "core/manager/unit-defaults.h"
 #include "core/settings/setting-parsers.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-error.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "platform/service-manager/machine-start.h"
+#include "platform/service-manager/manager-settings.h"
 #include "platform/service-manager/next-stage.h"
 #include "shared/containers/descriptor-set.h"
 #include "shared/machine/device-folder.h"
@@ -34,7 +39,7 @@ namespace {
 
 struct Options {
     RuntimeScope scope = getpid() == 1 ? RUNTIME_SCOPE_SYSTEM : RUNTIME_SCOPE_USER;
-    const char *unit = "default.target";
+    const char *unit = nullptr;
     ShowStatus show_status = SHOW_STATUS_YES;
     OwnedString confirm_spawn;
     ExecOutput std_output = _EXEC_OUTPUT_INVALID, std_error = _EXEC_OUTPUT_INVALID;
@@ -150,19 +155,29 @@ static void stamp_start(Manager *m, const MachineStart &start) {
     m->timestamps[MANAGER_TIMESTAMP_SECURITY_FINISH] = start.security_finish;
 }
 
+// What is set for all units, which take it while they are loaded.
+static void read_settings(Manager *m, const Options &o) {
+    UnitDefaults units;
+    read_manager_settings(m, units);
+    if (o.std_output >= 0)
+        units.std_output = o.std_output;
+    if (o.std_error >= 0)
+        units.std_error = o.std_error;
+    memcpy(units.rlimit, m->defaults.rlimit, sizeof units.rlimit);
+    if (manager_set_unit_defaults(m, &units) < 0)
+        (void) log_oom();
+}
+
 static void configure(Manager *m, const Options &o, const MachineStart &start) {
     stamp_start(m, start);
     manager_set_show_status(m, o.show_status, "command line");
     manager_set_first_boot(m, start.first_boot);
     m->confirm_spawn = o.confirm_spawn.get();
     m->service_watchdogs = o.service_watchdogs;
-    if (o.std_output >= 0)
-        m->defaults.std_output = o.std_output;
-    if (o.std_error >= 0)
-        m->defaults.std_error = o.std_error;
     const int r = set_limits(m);
     if (r < 0)
         log_warning_errno(r, "Failed to raise the limit of open files, ignoring: %m");
+    read_settings(m, o);
 }
 
 static int start_unit(Manager *m, const char *name) {
@@ -175,6 +190,20 @@ static int start_unit(Manager *m, const char *name) {
         r = manager_add_job(m, JOB_START, unit, JOB_REPLACE, nullptr, &error, nullptr);
     }
     return r < 0 ? log_error_errno(r, "Failed to start %s: %s", name, BusErrorText(&error, r).text) : 0;
+}
+
+// "rescue" and its like may stand alone on the kernel command line.
+static int find_target(const char *word, const char *value, void *target) {
+    if (const char *found = value ? nullptr : runlevel_to_target(word))
+        *static_cast<const char **>(target) = found;
+    return 0;
+}
+
+static const char *first_unit(const Options &o) {
+    const char *unit = "default.target";
+    if (o.scope == RUNTIME_SCOPE_SYSTEM)
+        (void) proc_cmdline_parse(find_target, &unit, {});
+    return o.unit ? o.unit : unit;
 }
 
 static int start_manager(const Options &o, const MachineStart &start, Manager **ret) {
@@ -193,7 +222,7 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
     while (o.switched_root && cv_event_run(m->event, 0) > 0)
         ; // what ended with the old root has to be known before it can start again
     if (!state || o.switched_root) {
-        r = start_unit(m.get(), o.unit);
+        r = start_unit(m.get(), first_unit(o));
         if (r < 0)
             TRY(o.scope == RUNTIME_SCOPE_SYSTEM ? start_unit(m.get(), "rescue.target") : r);
     }
@@ -211,30 +240,30 @@ static void start_session() {
     (void) make_inaccessible_nodes(folder.get(), UID_INVALID, GID_INVALID);
 }
 
+// The machine belongs to process 1 of the system: any other manager ends alone. Process 1 has nobody to end
+// to, unless that is the host of a container.
+static ManagerObjective within_rights(ManagerObjective objective, const Manager *m) {
+    if (getpid() != 1 || MANAGER_IS_USER(m))
+        return objective == MANAGER_REEXECUTE ? MANAGER_REEXECUTE : MANAGER_EXIT;
+    return objective == MANAGER_EXIT && detect_container() <= 0 ? MANAGER_POWEROFF : objective;
+}
+
 // Until it is to become something else than this manager.
-static ManagerObjective run(Manager *m) {
+static ManagerObjective run(Manager *m, const Options &o) {
     for (;;) {
         const int r = manager_loop(m);
         if (r < 0) {
             log_emergency_errno(r, "Failed to run main loop: %m");
-            return MANAGER_EXIT;
+            give_up();
         }
         if (r != MANAGER_RELOAD)
-            return static_cast<ManagerObjective>(r);
+            return m->objective = within_rights(static_cast<ManagerObjective>(r), m);
         log_info("Reloading.");
-        if (const int reloaded = manager_reload(m); reloaded < 0) {
+        manager_send_reloading(m); // the loop says when it is ready again
+        read_settings(m, o);
+        if (const int reloaded = manager_reload(m); reloaded < 0)
             log_warning_errno(reloaded, "Failed to reload, going on with what there is: %m");
-            m->objective = MANAGER_OK;
-        }
     }
-}
-
-// The kernel panics without process 1; only a container can simply end.
-[[noreturn]] static void give_up() {
-    if (getpid() != 1 || detect_container() > 0)
-        _exit(EXIT_FAILURE);
-    log_emergency("Freezing execution.");
-    freeze();
 }
 
 int main(int argc, char *argv[]) {
@@ -247,6 +276,8 @@ int main(int argc, char *argv[]) {
         log_parse_environment();
     if (read_options(argc, argv, options) < 0)
         return EXIT_FAILURE;
+    if (is_first && options.state_fd >= 0)
+        log_parse_environment(); // the first start reads this later, when the kernel command line is there
     (void) log_open();
     (void) reset_all_signal_handlers();
     (void) ignore_signals(SIGPIPE);
@@ -267,18 +298,21 @@ int main(int argc, char *argv[]) {
     OwnedManager m;
     if (start_manager(options, start, Out(m)) < 0)
         give_up();
-    switch (run(m.get())) {
-    case MANAGER_REEXECUTE:
-        hand_over_to_new_manager(static_cast<OwnedManager &&>(m), program);
-    case MANAGER_SWITCH_ROOT:
-    case MANAGER_SOFT_REBOOT:
-        go_on_in_next_root(static_cast<OwnedManager &&>(m), program);
-    case MANAGER_EXIT: {
-        const int status = m->return_value;
-        m.reset();
-        return status;
-    }
-    default:
-        end_machine(static_cast<OwnedManager &&>(m));
-    }
+    for (;;)
+        switch (run(m.get(), options)) {
+        case MANAGER_REEXECUTE:
+            hand_over_to_new_manager(m, program);
+            break;
+        case MANAGER_SWITCH_ROOT:
+        case MANAGER_SOFT_REBOOT:
+            go_on_in_next_root(m, program);
+            break;
+        case MANAGER_EXIT: {
+            const int status = m->return_value;
+            m.reset();
+            return status;
+        }
+        default:
+            end_machine(static_cast<OwnedManager &&>(m));
+        }
 }

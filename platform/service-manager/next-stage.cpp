@@ -5,6 +5,8 @@
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
 #include "basic/process/signal-names.h"
+#include "basic/system/virtualization.h"
+#include "basic/terminal/terminal-device.h"
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "core/manager/manager-state-lines.h"
@@ -29,21 +31,46 @@ static constexpr char NEXT_ROOT[] = "/run/nextroot";
 static constexpr char INSTALLED_MANAGER[] = "/usr/lib/corvane/corvane";
 static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC;
 
-// Nobody can take the place of process 1: it stays, so that the kernel doesn't panic and people can read why.
-[[noreturn]] static void give_up(int error, const char *what) {
-    log_emergency_errno(error, "%s: %m", what);
-    if (getpid() != 1)
+// ---- When nothing goes on ----
+
+static constexpr int NOT_EXECUTABLE = 127;
+
+// Whoever leaves the shell starts the machine again.
+static void offer_shell() {
+    pid_t shell;
+    const int r = safe_fork("(shell)", FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_LOG, &shell);
+    if (r < 0)
+        return;
+    if (r == 0) {
+        (void) setsid();
+        (void) make_console_stdio();
+        if (access("/etc/shadow", F_OK) >= 0) // who has passwords is asked for one
+            execl("/usr/sbin/sulogin", "sulogin", nullptr);
+        else
+            execl("/bin/sh", "sh", nullptr);
+        _exit(NOT_EXECUTABLE);
+    }
+    if (wait_for_terminate_and_check("(shell)", shell, WAIT_LOG_ABNORMAL) == NOT_EXECUTABLE)
+        return;
+    sync();
+    (void) reboot(RB_AUTOBOOT);
+}
+
+void give_up() {
+    if (getpid() != 1 || detect_container() > 0)
         _exit(EXIT_FAILURE);
+    offer_shell();
+    log_emergency("Freezing execution.");
     freeze();
 }
 
-#define MUST(what, ...)                                                                                      \
-    ({                                                                                                       \
-        const int step_result = (__VA_ARGS__);                                                               \
-        if (step_result < 0)                                                                                 \
-            give_up(step_result, what);                                                                      \
-        step_result;                                                                                         \
-    })
+// From here on there is no way back.
+static int must(const char *what, int result) {
+    if (result >= 0)
+        return result;
+    log_emergency_errno(result, "%s: %m", what);
+    give_up();
+}
 
 // ---- The next manager ----
 
@@ -56,13 +83,24 @@ struct KeptState {
 
 } // namespace
 
-static int keep_state(Manager *m, bool switching_root, KeptState &state) {
-    manager_set_switching_root(m, switching_root);
+static int write_state(Manager *m, KeptState &state) {
     TRY(manager_open_serialization(m, Out(state.lines)));
     state.fds = OwnedFDSet(TRY_NEW(fdset_new()));
-    TRY(manager_serialize(m, state.lines.get(), state.fds.get(), switching_root));
+    TRY(manager_serialize(m, state.lines.get(), state.fds.get(), m->switching_root));
     TRY(fflush_and_check(state.lines.get()));
     return fseeko(state.lines.get(), 0, SEEK_SET) < 0 ? -errno : 0;
+}
+
+// Otherwise the manager goes on as it was.
+static bool keep_state(Manager *m, bool switching_root, KeptState &state) {
+    manager_set_switching_root(m, switching_root);
+    const int r = write_state(m, state);
+    if (r >= 0)
+        return true;
+    log_error_errno(r, "Failed to write down the state of all units, going on as before: %m");
+    manager_set_switching_root(m, false);
+    m->objective = MANAGER_OK;
+    return false;
 }
 
 static bool is_about_state(const char *argument) {
@@ -94,13 +132,13 @@ static int execute(const char *path, char **old_arguments, const KeptState *stat
     return -errno;
 }
 
-void hand_over_to_new_manager(OwnedManager m, const Program &program) {
+void hand_over_to_new_manager(OwnedManager &m, const Program &program) {
     log_info("Reexecuting.");
     KeptState state;
-    MUST("Failed to write down the state of all units", keep_state(m.get(), false, state));
+    if (!keep_state(m.get(), false, state))
+        return;
     m.reset();
-    MUST("Failed to execute the new manager", execute(program.path, program.arguments, &state, false));
-    _exit(EXIT_FAILURE);
+    must("Failed to execute the new manager", execute(program.path, program.arguments, &state, false));
 }
 
 int take_over_state(int fd, FILE **ret_state, FDSet **ret_fds) {
@@ -121,7 +159,7 @@ static void end_all_processes() {
     (void) broadcast_signal(SIGKILL, true, false, PATIENCE);
 }
 
-void go_on_in_next_root(OwnedManager m, const Program &program) {
+void go_on_in_next_root(OwnedManager &m, const Program &program) {
     const OwnedString chosen(m->switch_root_dir), init(m->switch_root_init);
     m->switch_root_dir = m->switch_root_init = nullptr;
     const bool is_reboot = m->objective == MANAGER_SOFT_REBOOT;
@@ -129,18 +167,18 @@ void go_on_in_next_root(OwnedManager m, const Program &program) {
                              : is_reboot && access(NEXT_ROOT, F_OK) >= 0 ? NEXT_ROOT
                                                                          : nullptr;
     KeptState state;
-    MUST("Failed to write down the state of all units", keep_state(m.get(), true, state));
+    if (!keep_state(m.get(), true, state))
+        return;
     m.reset();
     end_all_processes(); // but for those of units that are to survive
     if (root)
-        MUST("Failed to switch to the new root",
+        must("Failed to switch to the new root",
              switch_root(root, nullptr, is_reboot ? SWITCH_ROOT_RUN_RECURSIVE : SWITCH_ROOT_CLEAN_OLD_ROOT));
     if (!is_empty(init.get())) // a program of the new system's choice, which needn't know our state
-        MUST("Failed to execute the new system's first program",
+        must("Failed to execute the new system's first program",
              execute(init.get(), program.arguments, nullptr, false));
-    MUST("Failed to execute the next manager",
+    must("Failed to execute the next manager",
          execute(root ? INSTALLED_MANAGER : program.path, program.arguments, &state, true));
-    _exit(EXIT_FAILURE);
 }
 
 // ---- The end ----
@@ -184,5 +222,6 @@ void end_machine(OwnedManager m) {
     default:
         (void) reboot_with_parameter(REBOOT_LOUD | REBOOT_PLAIN_FALLBACK);
     }
-    give_up(errno, "The machine didn't end");
+    must("The machine didn't end", -errno);
+    _exit(EXIT_FAILURE);
 }

@@ -7,11 +7,14 @@ struct Program {
     char **arguments; // as it was started
 };
 
-// These take the manager, and don't come back.
-[[noreturn]] void hand_over_to_new_manager(OwnedManager m, const Program &program);
+// These come back only where the state of the units can't be written down: then the manager goes on.
+void hand_over_to_new_manager(OwnedManager &m, const Program &program);
 // From an initrd to the real system, or from this user space to a fresh one, which may have the same root.
-[[noreturn]] void go_on_in_next_root(OwnedManager m, const Program &program);
+void go_on_in_next_root(OwnedManager &m, const Program &program);
+
 [[noreturn]] void end_machine(OwnedManager m);
+// The kernel panics without process 1, so it stays, and offers a shell. A container can simply end.
+[[noreturn]] void give_up();
 
 // The state that an old manager left in a descriptor, and all that it names.
 int take_over_state(int fd, FILE **ret_state, FDSet **ret_fds);

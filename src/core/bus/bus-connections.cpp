@@ -328,15 +328,25 @@ size_t manager_bus_n_queued_write(Manager *m) {
     return all;
 }
 
-int bus_send_pending_reload_message(Manager *m) {
-    check(m);
-    if (!m->pending_reload_message)
-        return 0;
-    const int r = cv_bus_message_send(m->pending_reload_message);
+static void answer_reload(Manager *m, auto answer) {
+    const OwnedMessage call(m->pending_reload_message);
+    m->pending_reload_message = nullptr;
+    const int r = call ? answer(call.get()) : 0;
     if (r < 0)
         log_warning_errno(r, "Failed to send queued message, ignoring: %m");
-    m->pending_reload_message = cv_bus_message_unref(m->pending_reload_message);
+}
+
+int bus_send_pending_reload_message(Manager *m) {
+    check(m);
+    answer_reload(m, [](cv_bus_message *call) { return cv_bus_reply_method_return(call, nullptr); });
     return 0;
+}
+
+void bus_refuse_pending_reload(Manager *m, int error) {
+    answer_reload(m, [=](cv_bus_message *call) {
+        return cv_bus_reply_method_errnof(call, error,
+                                          "Failed to reload, the old settings stay in force: %m");
+    });
 }
 
 // ---- Clients that are known by name, over a reload ----

@@ -52,11 +52,8 @@ MANAGER_METHOD(manager_method_reload) {
         return cv_bus_error_set(error, "org.freedesktop.DBus.Error.LimitsExceeded",
                                 "Reload() request rejected due to rate limit.");
     }
-    // The caller has the answer when everything is loaded again.
-    OwnedMessage reply;
-    TRY(cv_bus_message_new_method_return(message, Out(reply)));
     (void) bus_send_pending_reload_message(m);
-    m->pending_reload_message = reply.release();
+    m->pending_reload_message = cv_bus_message_ref(message); // answered when everything is loaded again
     m->objective = MANAGER_RELOAD;
     return 1;
 }

@@ -8,6 +8,7 @@
 #include "core/bus/bus-access.h"
 #include "core/bus/transient-setting.h"
 #include "core/bus/unit-object.h"
+#include "core/control-groups/cgroup-paths.h"
 #include "core/manager/emergency-actions.h"
 #include "core/manager/manager-jobs.h"
 #include "core/units/implicit-dependencies.h"
@@ -287,8 +288,10 @@ int bus_unit_set_properties(Unit *u, cv_bus_message *message, UnitWriteFlags fla
                : n == -ENXIO              ? cv_bus_error_set_errnof(
                                                 error, n, "Failed to set unit properties: Unexpected message contents")
                              : cv_bus_error_set_errnof(error, n, "Failed to set unit properties: %m");
-    if (commit && n > 0 && UNIT_VTABLE(u)->bus_commit_properties)
+    if (commit && n > 0 && UNIT_VTABLE(u)->bus_commit_properties) {
+        unit_invalidate_cgroup_members_masks(u);
         UNIT_VTABLE(u)->bus_commit_properties(u);
+    }
     if (u->unwritten_setting < 0)
         return cv_bus_error_set_errnof(error, u->unwritten_setting,
                                        "The settings are in effect, but can't be kept for later: %m");

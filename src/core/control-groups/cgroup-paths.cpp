@@ -141,8 +141,10 @@ CGroupMask unit_get_members_mask(Unit *u) {
 }
 
 void unit_invalidate_cgroup_members_masks(Unit *u) {
-    for (check(u); u; u = UNIT_GET_SLICE(u))
+    for (check(u); u; u = UNIT_GET_SLICE(u)) {
         u->cgroup_members_mask_valid = false;
+        u->cgroup_members_changed = true;
+    }
 }
 
 CGroupMask unit_get_siblings_mask(Unit *u) {

@@ -27,7 +27,7 @@ void unit_add_to_cgroup_realize_queue(Unit *u) {
     check(u);
     if (u->in_cgroup_realize_queue)
         return;
-    list_append<&Unit::cgroup_realize_queue>(u->manager->cgroup_realize_queue, u);
+    list_prepend<&Unit::cgroup_realize_queue>(u->manager->cgroup_realize_queue, u);
     u->in_cgroup_realize_queue = true;
 }
 
@@ -38,22 +38,27 @@ void unit_remove_from_cgroup_realize_queue(Unit *u) {
     u->in_cgroup_realize_queue = false;
 }
 
-// What one unit needs changes what its siblings and everything above must have.
+// What one unit needs changes what its siblings and everything above must have. They are looked at from the
+// queue, once for all such changes.
 void unit_add_family_to_cgroup_realize_queue(Unit *slice) {
-    for (check(slice && slice->type == UNIT_SLICE); slice; slice = UNIT_GET_SLICE(slice)) {
-        slice->cgroup_members_mask_valid = false;
-        for (Unit *member : units_over(slice, UNIT_ATOM_SLICE_OF))
-            if (!UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(member)) && member->cgroup_realized &&
-                !unit_has_mask_realized(member, unit_get_target_mask(member), unit_get_enable_mask(member)))
-                unit_add_to_cgroup_realize_queue(member);
-        unit_add_to_cgroup_realize_queue(slice);
-    }
+    for (check(slice && slice->type == UNIT_SLICE); slice; slice = UNIT_GET_SLICE(slice))
+        if (slice->cgroup_members_changed)
+            unit_add_to_cgroup_realize_queue(slice);
+}
+
+static void look_at_members(Unit *slice) {
+    slice->cgroup_members_changed = false;
+    for (Unit *member : units_over(slice, UNIT_ATOM_SLICE_OF))
+        if (!UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(member)) && member->cgroup_realized &&
+            !unit_has_mask_realized(member, unit_get_target_mask(member), unit_get_enable_mask(member)))
+            unit_add_to_cgroup_realize_queue(member);
 }
 
 void unit_invalidate_cgroup(Unit *u, CGroupMask mask) {
     check(u);
     if (!UNIT_HAS_CGROUP_CONTEXT(u) || !mask)
         return;
+    unit_invalidate_cgroup_members_masks(u);
     if (mask & (CGROUP_MASK_IO | CGROUP_MASK_BLKIO))
         mask |= CGROUP_MASK_IO | CGROUP_MASK_BLKIO;
     mask = extend_joined(mask);
@@ -300,6 +305,8 @@ unsigned manager_dispatch_cgroup_realize_queue(Manager *m) {
             unit_remove_from_cgroup_realize_queue(u);
             continue;
         }
+        if (u->cgroup_members_changed)
+            look_at_members(u);
         const int r = realize_now(u, state);
         if (r < 0)
             log_warning_errno(r, "Failed to realize cgroups for queued unit %s, ignoring: %m", u->id);

@@ -317,21 +317,58 @@ int job_run_and_invalidate(Job *j) {
 
 // ---- The end ----
 
-static void job_fail_dependencies(Unit *u, UnitDependencyAtom atom) {
-    // The end of a job sets off whatever watches its unit, which may load units and add edges.
-    for (const Unit *other : UnitArray(u, atom))
-        if (other->job && IN_SET(other->job->type, JOB_START, JOB_VERIFY_ACTIVE))
-            job_finish_and_invalidate(other->job, JOB_DEPENDENCY, true, false);
+// A job that is gone.
+struct Ended {
+    Unit *unit;
+    JobType type;
+    JobResult result;
+};
+
+static Ended end_job(Job *j, JobResult result) {
+    const Ended ended = {j->unit, j->type, result};
+    if (IN_SET(result, JOB_FAILED, JOB_INVALID))
+        ++j->manager->n_failed_jobs;
+    job_uninstall(j);
+    job_free(j);
+    return ended;
 }
 
-static void propagate_end(Unit *u, JobType type, JobResult result) {
-    if (result == JOB_DONE) {
-        if (IN_SET(type, JOB_START, JOB_RELOAD) && !UNIT_IS_ACTIVE_OR_RELOADING(unit_active_state(u)))
-            job_fail_dependencies(u, UNIT_ATOM_FAIL_ON_INACTIVE_START);
-    } else if (IN_SET(type, JOB_START, JOB_VERIFY_ACTIVE)) {
-        job_fail_dependencies(u, UNIT_ATOM_FAIL_ON_START_FAILURE);
-    } else if (type == JOB_STOP) {
-        job_fail_dependencies(u, UNIT_ATOM_FAIL_ON_STOP_FAILURE);
+// The edges over which the end of a job fails others.
+static UnitDependencyAtom failing_edges(const Ended &ended) {
+    if (ended.result == JOB_DONE)
+        return IN_SET(ended.type, JOB_START, JOB_RELOAD) &&
+                       !UNIT_IS_ACTIVE_OR_RELOADING(unit_active_state(ended.unit))
+                   ? UNIT_ATOM_FAIL_ON_INACTIVE_START
+                   : UnitDependencyAtom();
+    return IN_SET(ended.type, JOB_START, JOB_VERIFY_ACTIVE) ? UNIT_ATOM_FAIL_ON_START_FAILURE
+           : ended.type == JOB_STOP                         ? UNIT_ATOM_FAIL_ON_STOP_FAILURE
+                                                            : UnitDependencyAtom();
+}
+
+static void tell_end(Job *j, JobResult result, bool already) {
+    j->result = result;
+    log_unit_debug(j->unit, "Job %u %s/%s finished, result=%s", j->id, j->unit->id,
+                   job_type_to_string(j->type), job_result_to_string(result));
+    if (!already)
+        job_emit_done_message(j->unit, j->id, j->type, result);
+}
+
+// Then those that fail with them: a chain of them may be long.
+static void fail_dependents(const Ended &first, OwnedBlock<Ended> &others, size_t &n_others) {
+    Ended ended = first;
+    for (size_t i = 0;; ended = others.get()[i++]) {
+        if (const UnitDependencyAtom edges = failing_edges(ended))
+            for (const Unit *other : units_over(ended.unit, edges)) {
+                Job *j = other->job;
+                if (!j || !IN_SET(j->type, JOB_START, JOB_VERIFY_ACTIVE))
+                    continue;
+                if (!greedy_realloc(others, n_others + 1))
+                    return static_cast<void>(log_oom());
+                tell_end(j, JOB_DEPENDENCY, false);
+                others.get()[n_others++] = end_job(j, JOB_DEPENDENCY);
+            }
+        if (i == n_others)
+            return;
     }
 }
 
@@ -344,51 +381,54 @@ static void wake_neighbours(Unit *u) {
             }
 }
 
+static void recheck_others(Unit *u) {
+    wake_neighbours(u);
+    unit_submit_to_start_when_upheld_queue(u);
+    unit_submit_to_stop_when_bound_queue(u);
+    unit_submit_to_stop_when_unneeded_queue(u);
+}
+
+static void follow_end(const Ended &ended) {
+    Unit *u = ended.unit;
+    // The unit's state may stay as it is, so nobody else would tell those who wait for the failure.
+    if (IN_SET(ended.result, JOB_TIMEOUT, JOB_DEPENDENCY)) {
+        log_struct(LOG_NOTICE, "JOB_TYPE=%s", job_type_to_string(ended.type), "JOB_RESULT=%s",
+                   job_result_to_string(ended.result), u->manager->unit_log_format_string, u->id,
+                   LOG_MESSAGE("%s: Job %s/%s failed with result '%s'.", u->id, u->id,
+                               job_type_to_string(ended.type), job_result_to_string(ended.result)));
+        unit_start_on_failure(u, "OnFailure=", UNIT_ATOM_ON_FAILURE, u->on_failure_job_mode);
+    }
+    if (UNIT_VTABLE(u)->job_ended)
+        UNIT_VTABLE(u)->job_ended(u);
+    unit_submit_to_trigger_notify_queue(u);
+    recheck_others(u);
+}
+
 int job_finish_and_invalidate(Job *j, JobResult result, bool recursive, bool already) {
     check(j->installed);
     check(j->type < _JOB_TYPE_MAX_IN_TRANSACTION);
-    Unit *u = j->unit;
     Manager *m = j->manager;
-    const JobType type = j->type;
-
-    j->result = result;
-    log_unit_debug(u, "Job %u %s/%s finished, result=%s", j->id, u->id, job_type_to_string(type),
-                   job_result_to_string(result));
-    if (!already)
-        job_emit_done_message(u, j->id, type, result);
-
-    if (result == JOB_DONE && type == JOB_RESTART) { // the first half
-        log_unit_debug(u, "Converting job %s/%s -> %s/%s", u->id, job_type_to_string(type), u->id,
+    Unit *u = j->unit;
+    tell_end(j, result, already);
+    if (result == JOB_DONE && j->type == JOB_RESTART) { // the first half
+        log_unit_debug(u, "Converting job %s/%s -> %s/%s", u->id, job_type_to_string(j->type), u->id,
                        job_type_to_string(JOB_START));
         j->type = JOB_START;
         job_set_state(j, JOB_WAITING);
         job_add_to_dbus_queue(j);
         job_add_to_run_queue(j);
         job_add_to_gc_queue(j);
+        recheck_others(u);
     } else {
-        if (IN_SET(result, JOB_FAILED, JOB_INVALID))
-            ++m->n_failed_jobs;
-        job_uninstall(j);
-        job_free(j);
+        const Ended ended = end_job(j, result);
+        OwnedBlock<Ended> others;
+        size_t n_others = 0;
         if (recursive)
-            propagate_end(u, type, result);
-        // The unit's state may stay as it is, so nobody else would tell those who wait for the failure.
-        if (IN_SET(result, JOB_TIMEOUT, JOB_DEPENDENCY)) {
-            log_struct(LOG_NOTICE, "JOB_TYPE=%s", job_type_to_string(type), "JOB_RESULT=%s",
-                       job_result_to_string(result), m->unit_log_format_string, u->id,
-                       LOG_MESSAGE("%s: Job %s/%s failed with result '%s'.", u->id, u->id,
-                                   job_type_to_string(type), job_result_to_string(result)));
-            unit_start_on_failure(u, "OnFailure=", UNIT_ATOM_ON_FAILURE, u->on_failure_job_mode);
-        }
-        if (UNIT_VTABLE(u)->job_ended)
-            UNIT_VTABLE(u)->job_ended(u);
-        unit_submit_to_trigger_notify_queue(u);
+            fail_dependents(ended, others, n_others);
+        while (n_others > 0)
+            follow_end(others.get()[--n_others]);
+        follow_end(ended);
     }
-
-    wake_neighbours(u);
-    unit_submit_to_start_when_upheld_queue(u);
-    unit_submit_to_stop_when_bound_queue(u);
-    unit_submit_to_stop_when_unneeded_queue(u);
     manager_check_finished(m);
     return 0;
 }

@@ -23,20 +23,18 @@ static const char *type_name(const Job *j) { return job_type_to_string(j->type);
 
 // ---- What isn't needed ----
 
-static void mark_what_matters(Job *j, uint32_t generation) {
-    if (j->walk_generation == generation)
-        return;
-    j->walk_generation = generation;
-    j->matters_to_anchor = true;
-    for (const JobDependency *edge : each_in_list<&JobDependency::of_subject>(j->subject_list))
-        if (edge->matters)
-            mark_what_matters(edge->object, generation);
-}
-
-// Runs the scan until it finds nothing to delete: each deletion may take others along.
-template <typename Scan> static void repeat(Scan delete_one) {
-    while (delete_one())
-        ;
+static void mark_what_matters(Job *anchor) {
+    anchor->matters_to_anchor = true;
+    anchor->walk_from = nullptr;
+    for (Job *to_visit = anchor; Job *j = to_visit;) {
+        to_visit = j->walk_from;
+        for (const JobDependency *edge : each_in_list<&JobDependency::of_subject>(j->subject_list))
+            if (Job *needed = edge->object; edge->matters && !needed->matters_to_anchor) {
+                needed->matters_to_anchor = true;
+                needed->walk_from = to_visit;
+                to_visit = needed;
+            }
+    }
 }
 
 static bool does_harm(const Job *j) {
@@ -70,22 +68,37 @@ static bool is_redundant(const Transaction *tr, Job *head) {
     return true;
 }
 
-static bool delete_one_redundant_job(Transaction *tr) {
-    for (Job *head : values<Job>(tr->jobs))
-        if (is_redundant(tr, head)) {
+static void delete_redundant_jobs(Transaction *tr) {
+    for (Job *head : values<Job>(tr->jobs)) // the entry at hand may go
+        while (head && is_redundant(tr, head)) {
+            const Unit *u = head->unit;
             transaction_delete_job(tr, head, false);
-            return true;
+            head = hashmap_get<Job>(tr->jobs, u);
         }
-    return false;
 }
 
-static bool delete_one_unwanted_job(Transaction *tr) {
+// What nobody needs, then what only those jobs needed.
+static void delete_unwanted_jobs(Transaction *tr) {
+    Job *unwanted = nullptr;
+    const auto look_at = [&](Job *j) {
+        if (!j || j == tr->anchor_job || j->object_list || j->transaction.previous)
+            return;
+        j->walk_from = unwanted;
+        unwanted = j;
+    };
     for (Job *head : values<Job>(tr->jobs))
-        if (head != tr->anchor_job && !head->object_list) {
-            transaction_delete_job(tr, head, true);
-            return true;
+        look_at(head);
+    while (Job *j = unwanted) {
+        unwanted = j->walk_from;
+        while (JobDependency *edge = j->subject_list) {
+            Job *needed = edge->object;
+            job_dependency_free(edge);
+            look_at(needed);
         }
-    return false;
+        const Unit *u = j->unit;
+        transaction_delete_job(tr, j, false);
+        look_at(hashmap_get<Job>(tr->jobs, u));
+    }
 }
 
 // ---- Cycles in the order ----
@@ -149,26 +162,50 @@ static int break_cycle(Transaction *tr, const Cycle &cycle, cv_bus_error *e) {
     return -EAGAIN;
 }
 
+// How far the walk is at one job of its path.
+struct Place {
+    Job *job;
+    UnitDependencyAtom order;
+    UnitsOverEdges::Position other;
+};
+
 // Follows the jobs in the order in which they will run. -EAGAIN: a job went, and the order changed.
-static int verify_order(Transaction *tr, Job *j, Job *from, uint32_t generation, cv_bus_error *e) {
-    if (j->walk_generation == generation)
-        return j->walk_from ? break_cycle(tr, {j, from, generation}, e) : 0;
-    j->walk_from = from ? from : j;
-    j->walk_generation = generation;
-    for (const UnitDependencyAtom order : {UNIT_ATOM_BEFORE, UNIT_ATOM_AFTER})
-        for (const Unit *other : units_over(j->unit, order)) {
-            auto *next = hashmap_get<Job>(tr->jobs, other);
-            next = next ? next : other->job;
-            if (next && job_compare(j, next, order) < 0)
-                TRY(verify_order(tr, next, j, generation, e));
+static int verify_order(Transaction *tr, Job *start, uint32_t generation, OwnedBlock<Place> &path,
+                        cv_bus_error *e) {
+    size_t depth = 0;
+    for (Job *next = start, *from = nullptr;;) {
+        if (next && next->walk_generation != generation) {
+            next->walk_from = from ? from : next;
+            next->walk_generation = generation;
+            TRY_NEW(greedy_realloc(path, depth + 1));
+            path[depth++] = {next, UNIT_ATOM_BEFORE, units_over(next->unit, UNIT_ATOM_BEFORE).begin()};
+        } else if (next && next->walk_from) {
+            return break_cycle(tr, {next, from, generation}, e);
         }
-    j->walk_from = nullptr;
-    return 0;
+        if (depth == 0)
+            return 0;
+
+        Place &at = path[depth - 1];
+        from = at.job;
+        next = nullptr;
+        if (const Unit *other = *at.other) {
+            ++at.other;
+            auto *j = hashmap_get<Job>(tr->jobs, other);
+            j = j ? j : other->job;
+            next = j && job_compare(from, j, at.order) < 0 ? j : nullptr;
+        } else if (at.order == UNIT_ATOM_BEFORE) {
+            at = {from, UNIT_ATOM_AFTER, units_over(from->unit, UNIT_ATOM_AFTER).begin()};
+        } else {
+            from->walk_from = nullptr;
+            --depth;
+        }
+    }
 }
 
 static int verify_whole_order(Transaction *tr, uint32_t generation, cv_bus_error *e) {
+    OwnedBlock<Place> path;
     for (Job *head : values<Job>(tr->jobs))
-        TRY(verify_order(tr, head, nullptr, generation, e));
+        TRY(verify_order(tr, head, generation, path, e));
     return 0;
 }
 
@@ -299,20 +336,10 @@ static int refuse_destruction(const Transaction *tr, JobMode mode, cv_bus_error 
     return 0;
 }
 
-static int cancel_other_jobs(const Transaction *tr, Manager *m) {
-    const size_t n = hashmap_size(m->jobs);
-    if (n == 0)
-        return 0;
-    // The end of a job may make a trigger queue a new one, so the jobs are looked up again.
-    const Owned<uint32_t, free> ids(TRY_NEW(static_cast<uint32_t *>(calloc(n, sizeof(uint32_t)))));
-    size_t n_ids = 0;
-    for (const Job *j : values<Job>(m->jobs))
+static void cancel_other_jobs(const Transaction *tr, Manager *m) {
+    for (Job *j : values<Job>(m->jobs)) // the one at hand may go
         if (!j->unit->ignore_on_isolate && !hashmap_contains(tr->jobs, j->unit))
-            ids[n_ids++] = j->id;
-    for (size_t i = 0; i < n_ids; ++i)
-        if (Job *j = manager_get_job(m, ids[i]))
             job_finish_and_invalidate(j, JOB_CANCELED, false, false);
-    return 0;
 }
 
 static int enter_ids(Transaction *tr, Manager *m) {
@@ -347,7 +374,7 @@ static void install(Transaction *tr, Manager *m, Job *j, JobMode mode, Set *affe
 
 static int apply(Transaction *tr, Manager *m, JobMode mode, Set *affected_jobs) {
     if (IN_SET(mode, JOB_ISOLATE, JOB_FLUSH))
-        TRY(cancel_other_jobs(tr, m));
+        cancel_other_jobs(tr, m);
     TRY(enter_ids(tr, m));
     while (auto *j = hashmap_first<Job>(tr->jobs))
         install(tr, m, j, mode, affected_jobs);
@@ -357,17 +384,18 @@ static int apply(Transaction *tr, Manager *m, JobMode mode, Set *affected_jobs) 
 int transaction_activate(Transaction *tr, Manager *m, JobMode mode, Set *affected_jobs, cv_bus_error *e) {
     for (Job *j : values<Job>(m->jobs))
         j->walk_generation = 0;
-    uint32_t generation = 1;
-    mark_what_matters(tr->anchor_job, generation);
+    mark_what_matters(tr->anchor_job);
 
     const auto collect_garbage = [&] {
         if (mode != JOB_ISOLATE) // its stops are wanted by nobody
-            repeat([&] { return delete_one_unwanted_job(tr); });
+            delete_unwanted_jobs(tr);
     };
     if (mode == JOB_FAIL)
-        repeat([&] { return delete_one_harmful_job(tr); });
-    repeat([&] { return delete_one_redundant_job(tr); });
+        while (delete_one_harmful_job(tr)) // which may take others along
+            ;
+    delete_redundant_jobs(tr);
 
+    uint32_t generation = 0;
     int r;
     do {
         collect_garbage();
@@ -386,7 +414,7 @@ int transaction_activate(Transaction *tr, Manager *m, JobMode mode, Set *affecte
         return r;
     }
     merge_jobs(tr);
-    repeat([&] { return delete_one_redundant_job(tr); });
+    delete_redundant_jobs(tr);
 
     r = refuse_destruction(tr, mode, e);
     if (r < 0) {

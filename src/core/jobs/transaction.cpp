@@ -11,6 +11,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-error.h"
 
+#include <iterator>
 #include <stdlib.h>
 
 Transaction *transaction_new(bool irreversible) {
@@ -41,7 +42,8 @@ Transaction *transaction_abort_and_free(Transaction *tr) {
 
 // ---- Taking jobs out ----
 
-void transaction_unlink_job(Transaction *tr, Job *j, bool delete_dependencies) {
+// Leaves the job to those that need it.
+static void cut_off(Transaction *tr, Job *j) {
     if (auto *first = hashmap_get<Job>(tr->jobs, j->unit)) {
         Job *head = first;
         list_remove<&Job::transaction>(head, j);
@@ -52,14 +54,28 @@ void transaction_unlink_job(Transaction *tr, Job *j, bool delete_dependencies) {
     }
     while (j->subject_list)
         job_dependency_free(j->subject_list);
-    while (JobDependency *edge = j->object_list) {
-        Job *needs_it = edge->matters ? edge->subject : nullptr;
-        job_dependency_free(edge);
-        if (!needs_it || !delete_dependencies)
-            continue;
-        log_unit_debug(needs_it->unit, "Deleting job %s/%s as dependency of job %s/%s", needs_it->unit->id,
-                       job_type_to_string(needs_it->type), j->unit->id, job_type_to_string(j->type));
-        transaction_delete_job(tr, needs_it, true);
+}
+
+void transaction_unlink_job(Transaction *tr, Job *unlinked, bool delete_dependencies) {
+    cut_off(tr, unlinked);
+    Job *deleted = nullptr; // those that needed it, and those that needed them
+    for (Job *j = unlinked; j;) {
+        while (JobDependency *edge = j->object_list) {
+            Job *needs_it = edge->matters ? edge->subject : nullptr;
+            job_dependency_free(edge);
+            if (!needs_it || !delete_dependencies)
+                continue;
+            log_unit_debug(needs_it->unit, "Deleting job %s/%s as dependency of job %s/%s",
+                           needs_it->unit->id, job_type_to_string(needs_it->type), j->unit->id,
+                           job_type_to_string(j->type));
+            cut_off(tr, needs_it);
+            list_prepend<&Job::transaction>(deleted, needs_it);
+        }
+        if (j != unlinked)
+            job_free(j);
+        j = deleted;
+        if (j)
+            list_remove<&Job::transaction>(deleted, j);
     }
 }
 
@@ -109,87 +125,106 @@ static void log_ignored(Unit *u, int level, int error, const char *what, cv_bus_
     cv_bus_error_free(e);
 }
 
-static void add_following_units(Transaction *tr, Job *j, TransactionAddFlags order, cv_bus_error *e) {
-    OwnedSet following;
-    if (unit_following_set(j->unit, Out(following)) < 0)
-        return;
-    for (Unit *other : keys<Unit>(following)) {
-        const int r = transaction_add_job_and_dependencies(tr, j->type, other, j, order, e);
-        if (r < 0)
-            log_ignored(other, r == -ERFKILL ? LOG_INFO : LOG_WARNING, r, "dependency job", e);
-    }
-}
+static constexpr unsigned starts = 1u << JOB_START | 1u << JOB_RESTART,
+                          stops = 1u << JOB_STOP | 1u << JOB_RESTART, every_type = ~0u;
 
-// What a start brings with it, in the order in which it is added.
-struct Pull {
-    UnitDependencyAtom atom;
-    JobType type;
+// What a job brings with it, in the order in which it is added.
+static constexpr struct Step {
+    UnitDependencyAtom atom; // none: the units that follow the job's own
+    unsigned of;             // the types of jobs that take the step
+    JobType type;            // invalid: that of the job itself
     TransactionAddFlags flags;
     bool is_required;
+} steps[] = {
+    {{}, every_type, _JOB_TYPE_INVALID, {}, false},
+    {UNIT_ATOM_PULL_IN_START, starts, JOB_START, TRANSACTION_MATTERS, true},
+    {UNIT_ATOM_PULL_IN_START_IGNORED, starts, JOB_START, {}, false},
+    {UNIT_ATOM_PULL_IN_VERIFY, starts, JOB_VERIFY_ACTIVE, TRANSACTION_MATTERS, true},
+    {UNIT_ATOM_PULL_IN_STOP, starts, JOB_STOP, TRANSACTION_MATTERS | TRANSACTION_CONFLICTS, true},
+    {UNIT_ATOM_PULL_IN_STOP_IGNORED, starts, JOB_STOP, {}, false},
+    {UNIT_ATOM_PROPAGATE_STOP, 1u << JOB_STOP, JOB_STOP, TRANSACTION_MATTERS, true},
+    {UNIT_ATOM_PROPAGATE_RESTART, 1u << JOB_RESTART, JOB_TRY_RESTART, TRANSACTION_MATTERS, true},
+    {UNIT_ATOM_PROPAGATE_STOP_OR_RESTART, stops, JOB_STOP,
+     TRANSACTION_MATTERS | TRANSACTION_IN_STOP_OR_RESTART, true},
+    {UNIT_ATOM_PROPAGATES_RELOAD_TO, 1u << JOB_RELOAD, JOB_TRY_RELOAD, {}, false},
 };
-static constexpr Pull pulls[] = {
-    {UNIT_ATOM_PULL_IN_START, JOB_START, TRANSACTION_MATTERS, true},
-    {UNIT_ATOM_PULL_IN_START_IGNORED, JOB_START, TransactionAddFlags(), false},
-    {UNIT_ATOM_PULL_IN_VERIFY, JOB_VERIFY_ACTIVE, TRANSACTION_MATTERS, true},
-    {UNIT_ATOM_PULL_IN_STOP, JOB_STOP, TRANSACTION_MATTERS | TRANSACTION_CONFLICTS, true},
-    {UNIT_ATOM_PULL_IN_STOP_IGNORED, JOB_STOP, TransactionAddFlags(), false},
+
+// A job whose dependencies are being added. A chain of them may be long, so they wait on the heap.
+struct Visit {
+    Visit *parent;
+    Job *job;
+    TransactionAddFlags order;
+    unsigned types; // as which it takes steps
+    bool at_both;   // takes the step for stops and restarts alike
+    const Step *next_step = steps, *step = nullptr;
+    OwnedBlock<Unit *> units = {}; // of the step
+    int n_units = 0, n_done = 0;
 };
 
-static int add_pull(Transaction *tr, Job *j, const Pull &pull, TransactionAddFlags order, cv_bus_error *e) {
-    const UnitArray others(j->unit, pull.atom); // units that are loaded again change edges
-    TRY(others.result());
-    for (Unit *other : others) {
-        const int r = transaction_add_job_and_dependencies(tr, pull.type, other, j, pull.flags | order, e);
-        if (r >= 0)
-            continue;
-        if (!pull.is_required) {
-            const bool is_common = pull.type == JOB_START && IN_SET(r, -EBADR, -ENOENT, -ERFKILL);
-            log_ignored(other, is_common ? LOG_DEBUG : LOG_WARNING, r, "dependency job", e);
-        } else if (r == -EBADR) {
-            cv_bus_error_free(e); // there is no such job for the unit
-        } else {
-            return r;
-        }
-    }
-    return 0;
-}
-
-static int propagate(Transaction *tr, JobType type, Unit *other, Job *by, TransactionAddFlags flags,
-                     cv_bus_error *e) {
-    const int r = transaction_add_job_and_dependencies(tr, type, other, by, flags | TRANSACTION_MATTERS, e);
-    if (r != -EBADR)
-        return r;
-    cv_bus_error_free(e);
-    return 0;
-}
-
-static int propagate_stop_or_restart(Transaction *tr, Job *j, bool at_both, TransactionAddFlags order,
-                                     cv_bus_error *e) {
-    const bool is_stop = j->type == JOB_STOP;
-    const UnitArray others(j->unit, is_stop ? UNIT_ATOM_PROPAGATE_STOP : UNIT_ATOM_PROPAGATE_RESTART);
-    TRY(others.result());
-    for (Unit *other : others) {
-        const JobType type = job_type_collapse(is_stop ? JOB_STOP : JOB_TRY_RESTART, other);
-        if (type != JOB_NOP)
-            TRY(propagate(tr, type, other, j, order, e));
-    }
-    if (!at_both)
+static int units_of_step(const Step &step, Unit *u, Unit ***ret) {
+    if (step.atom)
+        return unit_get_dependency_array(u, step.atom, ret);
+    OwnedSet following;
+    if (unit_following_set(u, Out(following)) < 0 || set_isempty(following.get()))
         return 0;
-
-    const UnitArray both(j->unit, UNIT_ATOM_PROPAGATE_STOP_OR_RESTART);
-    TRY(both.result());
-    for (Unit *other : both) {
-        if (find_job(tr, other, JOB_STOP) || find_job(tr, other, JOB_RESTART))
-            continue;
-        // A stop would conflict with the start that is there.
-        const JobType type = find_job(tr, other, JOB_START) ? JOB_RESTART : JOB_STOP;
-        TRY(propagate(tr, type, other, j, order | TRANSACTION_IN_STOP_OR_RESTART, e));
-    }
-    return 0;
+    int n = 0;
+    *ret = TRY_NEW(allocate<Unit *>(set_size(following.get())));
+    for (Unit *other : keys<Unit>(following))
+        (*ret)[n++] = other;
+    return n;
 }
 
-int transaction_add_job_and_dependencies(Transaction *tr, JobType type, Unit *unit, Job *by,
-                                         TransactionAddFlags flags, cv_bus_error *e) {
+// 0: there is nothing more to add.
+static int find_next(Visit &v) {
+    while (v.n_done == v.n_units) {
+        if (v.next_step == std::end(steps))
+            return 0;
+        v.step = v.next_step++;
+        v.n_done = v.n_units = 0;
+        if ((v.step->of & v.types) && (v.at_both || v.step->atom != UNIT_ATOM_PROPAGATE_STOP_OR_RESTART))
+            v.n_units = TRY(units_of_step(*v.step, v.job->unit, Out(v.units)));
+    }
+    return 1;
+}
+
+static JobType type_for(const Transaction *tr, const Visit &v, Unit *other) {
+    if (v.step->atom != UNIT_ATOM_PROPAGATE_STOP_OR_RESTART)
+        return job_type_collapse(v.step->type < 0 ? v.job->type : v.step->type, other);
+    if (find_job(tr, other, JOB_STOP) || find_job(tr, other, JOB_RESTART))
+        return JOB_NOP;
+    return find_job(tr, other, JOB_START) ? JOB_RESTART : JOB_STOP; // a stop would conflict with the start
+}
+
+// Whether the job can do without the one that failed.
+static bool is_dispensable(const Visit &v, int error, cv_bus_error *e) {
+    const Step &step = *v.step;
+    if (step.is_required) {
+        if (error == -EBADR) // there is no such job for the unit
+            cv_bus_error_free(e);
+        return error == -EBADR;
+    }
+    const bool is_common =
+        step.atom == UNIT_ATOM_PULL_IN_START_IGNORED && IN_SET(error, -EBADR, -ENOENT, -ERFKILL);
+    const int level = is_common ? LOG_DEBUG : !step.atom && error == -ERFKILL ? LOG_INFO : LOG_WARNING;
+    log_ignored(v.units.get()[v.n_done - 1], level, error,
+                step.of == 1u << JOB_RELOAD ? "dependency reload job" : "dependency job", e);
+    return true;
+}
+
+// A start doesn't go without what it needs.
+static void give_up(Transaction *tr, const Visit &v, int error, cv_bus_error *e) {
+    if (v.step->of != starts)
+        return;
+    log_unit_debug(v.job->unit, "Cannot add dependency job to transaction, deleting job %s/%s again: %s",
+                   v.job->unit->id, job_type_to_string(v.job->type), BusErrorText(e, error).text);
+    if (tr->anchor_job == v.job)
+        tr->anchor_job = nullptr;
+    transaction_delete_job(tr, v.job, false);
+}
+
+// Puts a new job on the path, so that its dependencies are added next.
+static int add_one(Transaction *tr, JobType type, Unit *unit, Job *by, TransactionAddFlags flags,
+                   Visit *&path, cv_bus_error *e) {
     check(type >= 0 && type < _JOB_TYPE_MAX_IN_TRANSACTION);
     if (MANAGER_IS_RELOADING(unit->manager))
         (void) unit_coldplug(unit); // its state decides which jobs it needs
@@ -219,25 +254,40 @@ int transaction_add_job_and_dependencies(Transaction *tr, JobType type, Unit *un
     }
     if (!is_new || (flags & TRANSACTION_IGNORE_REQUIREMENTS) || type == JOB_NOP)
         return 0;
-
-    add_following_units(tr, j, order, e);
-    if (IN_SET(type, JOB_START, JOB_RESTART))
-        for (const Pull &pull : pulls) {
-            const int r = add_pull(tr, j, pull, order, e);
-            if (r >= 0)
-                continue;
-            log_unit_debug(unit, "Cannot add dependency job to transaction, deleting job %s/%s again: %s",
-                           unit->id, job_type_to_string(type), BusErrorText(e, r).text);
-            if (tr->anchor_job == j)
-                tr->anchor_job = nullptr;
-            transaction_delete_job(tr, j, false);
-            return r;
-        }
-    if (IN_SET(type, JOB_STOP, JOB_RESTART) || (type == JOB_START && (flags & TRANSACTION_START_AS_RESTART)))
-        TRY(propagate_stop_or_restart(tr, j, !by || (flags & TRANSACTION_IN_STOP_OR_RESTART), order, e));
-    if (type == JOB_RELOAD)
-        transaction_add_propagate_reload_jobs(tr, unit, j, order);
+    path = TRY_NEW(make_object(Visit{
+        .parent = path,
+        .job = j,
+        .order = order,
+        .types = 1u << type |
+                 flag_if(type == JOB_START && (flags & TRANSACTION_START_AS_RESTART), 1u << JOB_RESTART),
+        .at_both = !by || (flags & TRANSACTION_IN_STOP_OR_RESTART),
+    }));
     return 0;
+}
+
+int transaction_add_job_and_dependencies(Transaction *tr, JobType type, Unit *unit, Job *by,
+                                         TransactionAddFlags flags, cv_bus_error *e) {
+    Visit *path = nullptr;
+    int r = add_one(tr, type, unit, by, flags, path, e);
+    while (Visit *v = path) {
+        if (r < 0 && is_dispensable(*v, r, e))
+            r = 0;
+        if (r >= 0)
+            r = find_next(*v);
+        if (r > 0) {
+            Unit *other = v->units.get()[v->n_done++];
+            const JobType other_type = type_for(tr, *v, other);
+            r = other_type == JOB_NOP
+                    ? 0
+                    : add_one(tr, other_type, other, v->job, v->step->flags | v->order, path, e);
+            continue;
+        }
+        if (r < 0)
+            give_up(tr, *v, r, e);
+        path = v->parent;
+        destroy_object(v);
+    }
+    return r;
 }
 
 void transaction_add_propagate_reload_jobs(Transaction *tr, Unit *unit, Job *by, TransactionAddFlags flags) {

@@ -366,7 +366,7 @@ static int on_kernel_argument(const char *key, const char *value, void *context)
     const char *separator = value ? strchr(value, ':') : nullptr;
     if (!separator) {
         log_warning("Credential assignment through kernel command line lacks ':' character, ignoring: %s",
-                    or_empty(value));
+                    key);
         return 0;
     }
     const OwnedString name(strndup(value, static_cast<size_t>(separator - value)));

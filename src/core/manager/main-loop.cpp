@@ -43,55 +43,71 @@ static unsigned dispatch_gc_job_queue(Manager *m) {
 // Added to the base of a pass these mark its units; older marks mean nothing then.
 enum GcMark : unsigned { GC_IN_PATH, GC_UNSURE, GC_GOOD, GC_BAD, GC_MARKS };
 
+// Those that it refers to, and were undecided, stay as well. They needn't wait in the queue any more.
 static void unit_gc_mark_good(Unit *u, unsigned base) {
     u->gc_marker = base + GC_GOOD;
-    for (Unit *other : units_over(u, UNIT_ATOM_REFERENCES))
-        if (other->gc_marker == base + GC_UNSURE)
-            unit_gc_mark_good(other, base);
-}
-
-static void unit_gc_sweep(Unit *u, unsigned base);
-
-// What one that refers to the unit says about it.
-static void learn_from(Unit *other, unsigned base, GcMark *mark) {
-    unit_gc_sweep(other, base);
-    if (other->gc_marker == base + GC_GOOD)
-        *mark = GC_GOOD;
-    else if (other->gc_marker != base + GC_BAD)
-        *mark = GC_UNSURE;
-}
-
-static GcMark judge(Unit *u, unsigned base) {
-    if (u->in_cleanup_queue)
-        return GC_BAD;
-    if (!unit_may_gc(u))
-        return GC_GOOD;
-    u->gc_marker = base + GC_IN_PATH;
-    GcMark mark = GC_BAD;
-    for (Unit *other : units_over(u, UNIT_ATOM_REFERENCED_BY)) {
-        learn_from(other, base, &mark);
-        if (mark == GC_GOOD)
-            return mark;
+    for (Unit *good = nullptr;; u->in_gc_queue = false) {
+        for (Unit *other : units_over(u, UNIT_ATOM_REFERENCES))
+            if (other->gc_marker == base + GC_UNSURE) {
+                other->gc_marker = base + GC_GOOD;
+                if (other->in_gc_queue)
+                    list_remove<&Unit::gc_queue>(u->manager->gc_unit_queue, other);
+                list_prepend<&Unit::gc_queue>(good, other);
+            }
+        if (!good)
+            return;
+        u = good;
+        list_remove<&Unit::gc_queue>(good, u);
     }
-    for (const UnitRef *ref : each_in_list<&UnitRef::refs_by_target>(u->refs_by_target)) {
-        learn_from(ref->source, base, &mark);
-        if (mark == GC_GOOD)
-            return mark;
-    }
-    return mark;
 }
 
-static void unit_gc_sweep(Unit *u, unsigned base) {
-    if (u->gc_marker - base < GC_MARKS)
-        return;
-    const GcMark mark = judge(u, base);
-    if (mark == GC_GOOD)
-        return unit_gc_mark_good(u, base);
-    u->gc_marker = base + mark;
-    if (mark == GC_BAD)
-        unit_add_to_cleanup_queue(u);
-    else
-        unit_add_to_gc_queue(u);
+// A unit for which those are being asked that refer to it.
+struct GcPlace {
+    Unit *u;
+    UnitsOverEdges::Position other;
+    const UnitRef *ref;
+    GcMark mark;
+};
+
+static void unit_gc_sweep(Unit *u, unsigned base, OwnedBlock<GcPlace> &path) {
+    size_t depth = 0;
+    for (;;) {
+        if (u && u->gc_marker - base >= GC_MARKS) {
+            if (u->in_cleanup_queue)
+                u->gc_marker = base + GC_BAD;
+            else if (!unit_may_gc(u) || !greedy_realloc(path, depth + 1))
+                unit_gc_mark_good(u, base);
+            else {
+                u->gc_marker = base + GC_IN_PATH;
+                path.get()[depth++] = {u, units_over(u, UNIT_ATOM_REFERENCED_BY).begin(), u->refs_by_target,
+                                       GC_BAD};
+                u = nullptr;
+            }
+        }
+        if (depth == 0)
+            return;
+
+        GcPlace &at = path.get()[depth - 1];
+        if (u && u->gc_marker != base + GC_BAD)
+            at.mark = u->gc_marker == base + GC_GOOD ? GC_GOOD : GC_UNSURE;
+        if (at.mark != GC_GOOD && *at.other) {
+            u = *at.other;
+            ++at.other;
+        } else if (at.mark != GC_GOOD && at.ref) {
+            u = at.ref->source;
+            at.ref = at.ref->refs_by_target.next;
+        } else {
+            u = at.u;
+            u->gc_marker = base + at.mark;
+            if (at.mark == GC_GOOD)
+                unit_gc_mark_good(u, base);
+            else if (at.mark == GC_BAD)
+                unit_add_to_cleanup_queue(u);
+            else
+                unit_add_to_gc_queue(u);
+            --depth;
+        }
+    }
 }
 
 static unsigned dispatch_gc_unit_queue(Manager *m) {
@@ -101,9 +117,12 @@ static unsigned dispatch_gc_unit_queue(Manager *m) {
     if (m->gc_marker + GC_MARKS <= GC_MARKS) // no mark of a pass may wrap
         m->gc_marker = 1;
 
+    OwnedBlock<GcPlace> path;
     unsigned n = 0;
-    for (; Unit *u = TAKE(m->gc_unit_queue, &Unit::gc_queue, in_gc_queue); n++) {
-        unit_gc_sweep(u, m->gc_marker);
+    for (; Unit *u = m->gc_unit_queue; n++) {
+        unit_gc_sweep(u, m->gc_marker, path); // which queues what it can't decide
+        list_remove<&Unit::gc_queue>(m->gc_unit_queue, u);
+        u->in_gc_queue = false;
         if (u->gc_marker != m->gc_marker + GC_UNSURE && u->gc_marker != m->gc_marker + GC_BAD)
             continue;
         if (u->id)

@@ -509,6 +509,7 @@ int manager_reload(Manager *m) {
     const int r = reload(m);
     if (r < 0) {
         m->objective = MANAGER_OK; // the manager works on as it was
+        bus_refuse_pending_reload(m, r);
         return r;
     }
     manager_ready(m);

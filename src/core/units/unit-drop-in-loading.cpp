@@ -114,8 +114,8 @@ int unit_load_dropin(Unit *u) {
     TRY(process_deps(u, UNIT_UPHOLDS, ".upholds"));
 
     OwnedStrings paths;
-    if (find_drop_ins(u, ".d", ".conf", &paths) <= 0)
-        return 0;
+    if (const int r = find_drop_ins(u, ".d", ".conf", &paths); r <= 0)
+        return r == -ENOMEM ? r : 0; // nothing may run without the limits that are set there
     if (strv_extend_strv(&u->dropin_paths, paths.get(), true) < 0)
         return log_oom();
     read_drop_ins(u);

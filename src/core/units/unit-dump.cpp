@@ -148,10 +148,10 @@ static void dump_conditions(const Unit *u, FILE *f, const char *prefix, const Du
 
 static void dump_edges(Unit *u, FILE *f, const char *prefix) {
     for (int kind = 0; kind < _UNIT_DEPENDENCY_MAX; kind++) {
-        const UnitDependency d = static_cast<UnitDependency>(kind);
-        for (const auto &[other, info] :
-             entries<const Unit, void>(unit_get_dependency_hashmap_per_type(u, d)))
-            dump_edge(prefix, unit_dependency_to_string(d), other->id, info, f);
+        const auto *units = hashmap_get<Hashmap>(u->dependencies, number_pointer(kind));
+        for (const auto &[other, info] : entries<const Unit, void>(units))
+            dump_edge(prefix, unit_dependency_to_string(static_cast<UnitDependency>(kind)), other->id, info,
+                      f);
     }
     for (const auto &[path, info] : entries<const char, void>(u->requires_mounts_for))
         dump_edge(prefix, "RequiresMountsFor", path, info, f);

@@ -6,6 +6,7 @@
 #include "basic/text/text-edit.h"
 #include "core/bus/unit-signals.h"
 #include "core/control-groups/bpf-resources.h"
+#include "core/control-groups/cgroup-paths.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/cgroup-realization.h"
 #include "core/execution/execution-queries.h"
@@ -147,15 +148,21 @@ bool unit_may_gc(Unit *u) {
     return !UNIT_VTABLE(u)->may_gc || UNIT_VTABLE(u)->may_gc(u);
 }
 
+// Others are somebody's own, also those that took the place of a transient one.
+static bool lies_in_transient_folder(const Unit *u, const char *path) {
+    OwnedString folder;
+    return path_extract_directory(path, Out(folder)) >= 0 &&
+           path_equal(folder.get(), u->manager->lookup_paths.transient);
+}
+
 static void remove_transient_files(Unit *u) {
-    if (u->transient && u->fragment_path)
+    if (u->transient && u->fragment_path && lies_in_transient_folder(u, u->fragment_path))
         (void) unlink(u->fragment_path);
     for (const char *drop_in : each_string(u->dropin_paths)) {
-        OwnedString directory, parent;
+        OwnedString directory;
         if (path_extract_directory(drop_in, Out(directory)) < 0 ||
-            path_extract_directory(directory.get(), Out(parent)) < 0 ||
-            !path_equal(parent.get(), u->manager->lookup_paths.transient))
-            continue; // somebody's own file
+            !lies_in_transient_folder(u, directory.get()))
+            continue;
         (void) unlink(drop_in);
         (void) rmdir(directory.get());
     }
@@ -209,8 +216,10 @@ static void forget_edges(Unit *u) {
         }
         hashmap_free(per_type);
     }
-    if (slice)
+    if (slice) {
+        unit_invalidate_cgroup_members_masks(slice);
         unit_add_family_to_cgroup_realize_queue(slice);
+    }
 }
 
 static void free_job(Job *j) {

@@ -431,14 +431,15 @@ int unit_deserialize_state(Unit *u, FILE *f, FDSet *fds) {
 }
 
 int unit_deserialize_state_skip(FILE *f) {
-    for (;;) {
+    for (bool in_job = false;;) { // its block ends with an empty line of its own
         OwnedString line;
         const int r = read_stripped_line(f, LONG_LINE_MAX, Out(line));
         if (r < 0)
             return log_error_errno(r, "Failed to read serialization line: %m");
         if (r == 0)
             return 0;
-        if (!*line.get())
+        if (!*line.get() && !in_job)
             return 1;
+        in_job = *line.get() && (in_job || streq(line.get(), "job"));
     }
 }

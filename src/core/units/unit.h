@@ -205,6 +205,7 @@ struct Unit {
     bool on_console : 1;
     bool cgroup_realized : 1;
     bool cgroup_members_mask_valid : 1;
+    bool cgroup_members_changed : 1; // in what they need, since they were looked at
     bool reset_accounting : 1; // at the next start
     bool start_limit_hit : 1;
     bool coldplugged : 1;

@@ -142,10 +142,10 @@ static void log_remaining(const Set *processes) {
 }
 
 static int wait_for_next_exit(const sigset_t &child_signal, usec_t until) {
+    constexpr usec_t STEP = 20 * USEC_PER_MSEC; // nobody signals the end of other processes' children
     struct timespec time;
     const usec_t left = usec_sub(until, now(CLOCK_MONOTONIC));
-    const int r =
-        sigtimedwait(&child_signal, nullptr, left == USEC_INFINITY ? nullptr : timespec_store(&time, left));
+    const int r = sigtimedwait(&child_signal, nullptr, timespec_store(&time, left < STEP ? left : STEP));
     if (r < 0 && errno != EAGAIN && errno != EINTR)
         return log_error_errno(errno, "sigtimedwait() failed: %m");
     if (r >= 0 && r != SIGCHLD)

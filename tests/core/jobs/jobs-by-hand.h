@@ -23,18 +23,22 @@ struct JobsByHand : testing::Test {
     }
     ~JobsByHand() override {
         tr.reset();
-        for (Target &unit : units) {
-            for (Hashmap *kind : values<Hashmap>(unit.meta.dependencies))
-                hashmap_free(kind);
-            hashmap_free(unit.meta.dependencies);
-        }
+        for (Target &unit : units)
+            forget_edges(unit);
         hashmap_free(m->jobs);
         hashmap_free(m->units);
         free(m);
     }
 
-    Unit *add(int index, const char *id) {
-        Unit *u = &units[index].meta;
+    static void forget_edges(Target &unit) {
+        for (Hashmap *kind : values<Hashmap>(unit.meta.dependencies))
+            hashmap_free(kind);
+        hashmap_free(unit.meta.dependencies);
+    }
+
+    Unit *add(int index, const char *id) { return make(units[index], id); }
+    Unit *make(Target &unit, const char *id) {
+        Unit *u = &unit.meta;
         u->manager = m;
         u->type = UNIT_TARGET;
         u->load_state = UNIT_LOADED;

@@ -1,5 +1,7 @@
 #include "tests/core/jobs/jobs-by-hand.h"
 
+#include <vector>
+
 // A job that nobody may replace: the request is refused at the end, and shows what it had become by then.
 struct RefusedRequest : JobsByHand {
     Job there = {.manager = m, .unit = d, .type = JOB_STOP, .irreversible = true};
@@ -61,6 +63,26 @@ TEST_F(RefusedRequest, ANopKeepsItsUnitFromTheReloadThatComesBack) {
     Job *anchor = job(a, JOB_NOP);
     job(a, JOB_RELOAD, anchor, false);
     EXPECT_EQ(activate(), "a/nop d/start");
+}
+
+TEST_F(RefusedRequest, ChainsOfUnitsMayBeLong) {
+    std::vector<Target> chain(30000);
+    for (Target &unit : chain)
+        make(unit, "x.target");
+    for (size_t i = 1; i < chain.size(); i++) {
+        link(&chain[i - 1].meta, UNIT_REQUIRES, &chain[i].meta);
+        link(&chain[i - 1].meta, UNIT_AFTER, &chain[i].meta);
+    }
+    ASSERT_EQ(transaction_add_job_and_dependencies(tr.get(), JOB_START, &chain[0].meta, nullptr,
+                                                   TRANSACTION_MATTERS, &error),
+              0);
+    EXPECT_EQ(hashmap_size(tr->jobs), chain.size());
+    EXPECT_EQ(activate(), "d/start");
+    transaction_delete_job(tr.get(), hashmap_get<Job>(tr->jobs, &chain.back().meta), true);
+    EXPECT_EQ(hashmap_size(tr->jobs), 1u);
+    tr.reset();
+    for (Target &unit : chain)
+        forget_edges(unit);
 }
 
 TEST_F(JobsByHand, JobsThatAllMatterCantConflict) {

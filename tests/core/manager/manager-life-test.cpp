@@ -171,7 +171,13 @@ TEST(ManagerStartup, SignalsReachAManagerAtWork) {
 }
 
 TEST(ManagerLife, TransientUnitsStayForTheNextManager) {
-    for (const ManagerObjective objective : {MANAGER_EXIT, MANAGER_REEXECUTE}) {
+    struct Case {
+        ManagerObjective objective;
+        bool is_ours, stays;
+    };
+    for (const auto &[objective, is_ours, stays] :
+         {Case{MANAGER_EXIT, true, false}, Case{MANAGER_REEXECUTE, true, true},
+          Case{MANAGER_EXIT, false, true}}) { // an administrator's file took its place
         ScratchFolder files;
         const std::string path = files.file("a.target", "[Unit]\nDescription=A\n");
         {
@@ -179,8 +185,12 @@ TEST(ManagerLife, TransientUnitsStayForTheNextManager) {
             Unit *u;
             ASSERT_EQ(manager_load_unit(in.m, nullptr, path.c_str(), nullptr, &u), 0);
             u->transient = true;
+            if (is_ours) {
+                free(in.m->lookup_paths.transient);
+                in.m->lookup_paths.transient = strdup(files.path().c_str());
+            }
             in.m->objective = objective;
         }
-        EXPECT_EQ(files.has("a.target"), objective == MANAGER_REEXECUTE);
+        EXPECT_EQ(files.has("a.target"), stays);
     }
 }

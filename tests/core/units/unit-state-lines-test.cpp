@@ -91,7 +91,7 @@ TEST_F(UnitStateLines, WhatIsWrittenComesBack) {
 }
 
 TEST_F(UnitStateLines, ABlockCanBePassedOver) {
-    char lines[] = "a=1\njob\njob-id=1\n\nb=2\n";
+    char lines[] = "a=1\njob\njob-id=1\n\njob\njob-id=2\n\n\nb=2\n";
     FILE *f = fmemopen(lines, strlen(lines), "r");
     EXPECT_EQ(unit_deserialize_state_skip(f), 1);
     EXPECT_EQ(unit_deserialize_state_skip(f), 0);

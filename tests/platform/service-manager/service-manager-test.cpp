@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -22,11 +23,16 @@ static int call(const SmallMachine &machine, const char *name) {
 }
 
 // From inside of the machine.
-static OwnedMessage call_manager(const char *member, const char *types, auto... values) {
+static OwnedBus connect_to_manager() {
     OwnedBus bus;
     EXPECT_EQ(cv_bus_new(Out(bus)), 0);
     EXPECT_EQ(cv_bus_set_address(bus.get(), "unix:path=/run/corvane/private"), 0);
     EXPECT_GE(cv_bus_start(bus.get()), 0);
+    return bus;
+}
+
+static OwnedMessage call_manager(const char *member, const char *types, auto... values) {
+    const OwnedBus bus = connect_to_manager();
     BusError error;
     OwnedMessage answer;
     const int r =
@@ -321,6 +327,61 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
         EXPECT_TRUE(machine.writes("seen", "bye")) << machine.text("errors");
         EXPECT_THAT(machine.text("log"),
                     HasSubstr("user.service: Main process exited, code=exited, status=0/SUCCESS"));
+    });
+}
+
+// Whatever else belongs to the same user, and to the machine, is none of its business.
+TEST(ServiceManager, AUsersManagerEndsAlone) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string ends = "ExecStopPost=/bin/sh -c 'echo ended > /srv/%p'\n";
+        machine.folder.file("config/corvane/user/default.target", "[Unit]\nDefaultDependencies=no\n");
+        machine.unit("other.service", "[Service]\nUser=daemon\nExecStart=/bin/sleep 100\n" + ends);
+        machine.unit("user.service", "[Unit]\nAfter=other.service\n"
+                                     "[Service]\nUser=daemon\nDelegate=yes\n"
+                                     "ExecStartPre=+/bin/install -d -o daemon /run/user /run/user/1\n"
+                                     "Environment=XDG_RUNTIME_DIR=/run/user/1 XDG_CONFIG_HOME=/srv/config\n"
+                                     "ExecStart=/usr/lib/corvane/corvane --user\n"
+                                     "StandardError=file:/srv/errors\n" +
+                                         ends);
+        machine.boot("other.service user.service");
+        EXPECT_TRUE(machine.writes("errors", "Startup finished")) << machine.text("errors");
+        machine.inside([] { // "power off"
+            EXPECT_EQ(system("kill -48 $(grep -l -- --user /proc/[0-9]*/cmdline | cut -d/ -f3 | head -1)"),
+                      0);
+        });
+        EXPECT_TRUE(machine.writes("user", "ended"));
+        EXPECT_EQ(machine.text("other"), "");
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
+    });
+}
+
+TEST(ServiceManager, GoesOnWhenItsStateCantBeKept) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.boot("");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        const auto limit_files = [](rlim_t n) {
+            rlimit limit;
+            ASSERT_EQ(prlimit(1, RLIMIT_NOFILE, nullptr, &limit), 0);
+            limit.rlim_cur = n ? n : limit.rlim_max;
+            ASSERT_EQ(prlimit(1, RLIMIT_NOFILE, &limit, nullptr), 0) << strerror(errno);
+        };
+        machine.inside([&] {
+            const OwnedBus bus = connect_to_manager();
+            BusError error;
+            const auto reload = [&] {
+                return cv_bus_call_method(bus.get(), nullptr, "/org/freedesktop/corvane1",
+                                          "org.freedesktop.corvane1.Manager", "Reload", &error, nullptr, "");
+            };
+            EXPECT_GE(reload(), 0) << BusErrorText(&error, 0).text;
+            limit_files(5);
+            EXPECT_EQ(reload(), -EMFILE);
+        });
+        machine.send(SIGRTMIN + 25);
+        EXPECT_TRUE(machine.logs("going on as before"));
+        machine.inside([&] { limit_files(0); });
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
     });
 }
 

@@ -1,0 +1,6 @@
+#pragma once
+// What system.conf (or user.conf for the managers of users) sets for the manager and for all units.
+#include "core/manager/manager.h"
+
+// Settings that aren't there have their defaults again.
+void read_manager_settings(Manager *m, UnitDefaults &units);
