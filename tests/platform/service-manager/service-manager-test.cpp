@@ -2,6 +2,7 @@
 #include "libcorvane/cv-bus/cv-bus.h"
 #include "tests/platform/service-manager/small-machine.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -313,15 +314,18 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
             "[Service]\nSlice=-.slice\nType=oneshot\nExecStart=/bin/true\n");
         for (const char *name : {"basic", "shutdown"})
             machine.folder.file(units + name + ".target", "[Unit]\nDefaultDependencies=no\n");
-        machine.unit("user.service", "[Service]\nType=notify\nUser=daemon\nDelegate=yes\nKillMode=mixed\n"
-                                     "ExecStartPre=+/bin/install -d -o daemon /run/user /run/user/1\n"
-                                     "Environment=XDG_RUNTIME_DIR=/run/user/1 XDG_CONFIG_HOME=/srv/config\n"
-                                     "ExecStart=/usr/lib/corvane/corvane --user --log-target=console\n"
-                                     "StandardError=file:/srv/errors\n");
+        machine.unit("user.service",
+                     "[Service]\nType=notify-reload\nUser=daemon\nDelegate=yes\nKillMode=mixed\n"
+                     "ExecStartPre=+/bin/install -d -o daemon /run/user /run/user/1\n"
+                     "Environment=XDG_RUNTIME_DIR=/run/user/1 XDG_CONFIG_HOME=/srv/config\n"
+                     "ExecStart=/usr/lib/corvane/corvane --user --log-target=console\n"
+                     "StandardError=file:/srv/errors\n");
         machine.boot("user.service");
         EXPECT_TRUE(machine.logs("user.service: Changed start -> running")) << machine.text("errors");
         EXPECT_TRUE(machine.writes("seen", "done")) << machine.text("errors");
         EXPECT_EQ(machine.text("seen"), "1\ntouch: cannot touch '/usr/mine': Read-only file system\ndone\n");
+        machine.inside([] { call_manager("ReloadUnit", "ss", "user.service", "replace"); });
+        EXPECT_TRUE(machine.logs("user.service: Changed reload-notify -> running"));
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), SIGINT);
         EXPECT_TRUE(machine.writes("seen", "bye")) << machine.text("errors");
@@ -341,18 +345,43 @@ TEST(ServiceManager, AUsersManagerEndsAlone) {
                                      "ExecStartPre=+/bin/install -d -o daemon /run/user /run/user/1\n"
                                      "Environment=XDG_RUNTIME_DIR=/run/user/1 XDG_CONFIG_HOME=/srv/config\n"
                                      "ExecStart=/usr/lib/corvane/corvane --user\n"
+                                     "ExecReload=/bin/kill -48 $MAINPID\n" // "power off"
                                      "StandardError=file:/srv/errors\n" +
                                          ends);
         machine.boot("other.service user.service");
         EXPECT_TRUE(machine.writes("errors", "Startup finished")) << machine.text("errors");
-        machine.inside([] { // "power off"
-            EXPECT_EQ(system("kill -48 $(grep -l -- --user /proc/[0-9]*/cmdline | cut -d/ -f3 | head -1)"),
-                      0);
-        });
+        machine.inside([] { call_manager("ReloadUnit", "ss", "user.service", "replace"); });
         EXPECT_TRUE(machine.writes("user", "ended"));
         EXPECT_EQ(machine.text("other"), "");
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), SIGINT);
+    });
+}
+
+TEST(ServiceManager, ReadsItsSettingsAtEachReload) {
+    in_small_machine([](SmallMachine &machine) {
+        const auto set = [](int seconds) {
+            std::ofstream("/etc/corvane/system.conf")
+                << "[Manager]\nDefaultTimeoutStartSec=" << seconds << "\nDefaultStandardOutput=null\n";
+        };
+        const auto check = [&](uint64_t seconds) {
+            machine.inside([=] {
+                const OwnedBus bus = connect_to_manager();
+                uint64_t timeout = 0;
+                EXPECT_GE(cv_bus_get_property_trivial(bus.get(), nullptr, "/org/freedesktop/corvane1",
+                                                      "org.freedesktop.corvane1.Manager",
+                                                      "DefaultTimeoutStartUSec", nullptr, 't', &timeout),
+                          0);
+                EXPECT_EQ(timeout, seconds * 1000000);
+            });
+        };
+        set(7);
+        machine.boot("");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        check(7);
+        set(8);
+        machine.inside([] { call_manager("Reload", ""); });
+        check(8);
     });
 }
 
