@@ -111,7 +111,8 @@ TEST(ServiceManager, ActsOnWhatHappens) {
         machine.unit("follows.service", "[Unit]\nBindsTo=hangs.service\nAfter=hangs.service\n"
                                         "[Service]\nExecStart=/bin/sleep 100\n" +
                                             result);
-        machine.unit("mnt.mount", "[Mount]\nWhat=tmpfs\nWhere=/mnt\nType=tmpfs\n");
+        machine.unit("mnt.mount", "[Mount]\nWhat=tmpfs\nWhere=/mnt\nType=tmpfs\n"
+                                  "Options=x-note=disk-by\\x2dlabel-a,mode=0700\n");
         machine.unit("sees.service", "[Unit]\nRequiresMountsFor=/mnt/x\n[Service]\nType=oneshot\n" +
                                          shell("grep \" /mnt \" /proc/mounts > /srv/mounted"));
         machine.unit("notes.path", "[Path]\nPathExists=/srv/new\nPathExists=/srv/newer\n");

@@ -138,7 +138,9 @@ TEST(TreeRemoval, DeepTreesAndSingleEntries) {
         close(fd);
         fd = below;
     }
+    close(openat(fd, "file", O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
     close(fd);
+    EXPECT_EQ(rm_rf_child(top, "a-name-of-some-length", REMOVE_ON_DISK | REMOVE_DIRS_ONLY), -ENOTEMPTY);
     EXPECT_EQ(rm_rf_child(top, "a-name-of-some-length", REMOVE_ON_DISK), 1);
     EXPECT_EQ(folder.names(), "");
     for (const char *bad : {"..", ".", "a/b", ""})

@@ -43,9 +43,10 @@ std::string output_of(const std::string &command) {
 TEST(FileSystemMaking, PutsFilesIntoRealOnes) {
     run_isolated({.namespaces = CLONE_NEWNS}, [] {
         const ScratchFolder scratch;
-        scratch.file("tree/folder/file", "content");
-        scratch.link("tree/link", "folder/file");
-        const std::string root = scratch.path("tree"), place = scratch.folder("place");
+        scratch.file("a tree/folder/file", "content");
+        scratch.link("a tree/link", "folder/file");
+        ASSERT_EQ(chdir(scratch.path().c_str()), 0);
+        const std::string root = "a tree", place = scratch.folder("place");
         for (const auto &[type, megabytes] : {std::pair{"ext4", 16u},
                                               {"vfat", 64u},
                                               {"btrfs", 200u},
