@@ -92,16 +92,19 @@ static int open_new_root(const char *new_root, int old_root, OwnedFd &ret) {
     return 1;
 }
 
-// In memory, and without the new root, which would be deleted as well.
+// Only in memory, and when nothing of it goes on in the new root, where it would be deleted as well.
 static int can_be_emptied(int old_root, int new_root) {
-    struct stat old_status, new_status;
+    struct stat old_status, status;
     const int in_memory = fd_is_temporary_fs(old_root);
-    if (in_memory < 0 || fstat(old_root, &old_status) < 0 || fstat(new_root, &new_status) < 0)
+    if (in_memory < 0 || fstat(old_root, &old_status) < 0 || fstat(new_root, &status) < 0)
         return log_error_errno(in_memory < 0 ? in_memory : errno, "Failed to stat root directory: %m");
     if (in_memory == 0)
         return 0;
-    const bool shared = old_status.st_dev == new_status.st_dev;
-    log_debug(shared ? "Old and new root directory are on the same tmpfs, won't clean up."
+    bool shared = status.st_dev == old_status.st_dev;
+    for (const auto &companion : companions)
+        shared = shared || (fstatat(new_root, companion.path + 1, &status, 0) >= 0 &&
+                            status.st_dev == old_status.st_dev);
+    log_debug(shared ? "The new root needs files of the old one, won't clean up."
                      : "Root directory is on tmpfs, will do cleanup later.");
     return !shared;
 }
@@ -162,8 +165,6 @@ int switch_root(const char *directory, const char *old_root_after, SwitchRootFla
     const char *const new_root = path.get();
     if (TRY(open_new_root(new_root, old_fd.get(), new_fd)) == 0)
         return 0;
-    const bool clean =
-        flags & SWITCH_ROOT_CLEAN_OLD_ROOT && TRY(can_be_emptied(old_fd.get(), new_fd.get())) > 0;
 
     if (!(flags & SWITCH_ROOT_NO_SYNC))
         sync();
@@ -172,6 +173,8 @@ int switch_root(const char *directory, const char *old_root_after, SwitchRootFla
         return log_error_errno(errno, "Failed to set \"/\" mount propagation to private: %m");
     (void) base_filesystem_create_fd(new_fd.get(), new_root, UID_INVALID, GID_INVALID);
     TRY(take_all_along(new_root, flags & SWITCH_ROOT_RUN_RECURSIVE));
+    const bool clean =
+        flags & SWITCH_ROOT_CLEAN_OLD_ROOT && TRY(can_be_emptied(old_fd.get(), new_fd.get())) > 0;
     OwnedString old_root_place; // may be below what came along
     TRY(prepare_old_root_place(new_root, old_root_after, old_root_place));
     TRY(enter_new_root(new_fd.get(), new_root, old_root_place.get()));

@@ -63,17 +63,20 @@ TEST(RootSwitching, TheNewRootTakesTheKernelsFilesystemsAlong) {
     });
 }
 
-TEST(RootSwitching, OnlyAnOldRootInMemoryThatTheNewOneDoesntLieInIsEmptied) {
+TEST(RootSwitching, AnOldRootInMemoryIsEmptiedWhenTheNewOneUsesNothingOfIt) {
+    enum NewRoot { PART_OF_THE_OLD_ONE, USES_ITS_RUN, SEPARATE };
     for (const bool can_pivot : {true, false})
-        for (const bool is_separate : {false, true})
+        for (const NewRoot kind : {PART_OF_THE_OLD_ONE, USES_ITS_RUN, SEPARATE})
             run_isolated(own_mounts, [&] {
-                SCOPED_TRACE(testing::Message() << "pivot " << can_pivot << ", separate " << is_separate);
+                SCOPED_TRACE(testing::Message() << "pivot " << can_pivot << ", kind " << kind);
                 for (const char *directory : {"/mnt/proc", "/mnt/run", "/mnt/run/host", "/mnt/new"})
                     ASSERT_EQ(mkdir(directory, 0755), 0);
                 ASSERT_EQ(mount("/proc", "/mnt/proc", nullptr, MS_BIND | MS_REC, nullptr), 0);
                 ASSERT_EQ(mount_switch_root_full("/mnt", MS_PRIVATE, true), 0);
-                if (is_separate) { // with a /run of its own, which has no place for /run/host
+                if (kind != PART_OF_THE_OLD_ONE) {
                     ASSERT_EQ(mount("tmpfs", "/new", "tmpfs", 0, nullptr), 0);
+                }
+                if (kind == SEPARATE) { // its own /run has no place for /run/host
                     ASSERT_EQ(mkdir("/new/run", 0755), 0);
                     ASSERT_EQ(mount("tmpfs", "/new/run", "tmpfs", 0, nullptr), 0);
                 }
@@ -87,8 +90,10 @@ TEST(RootSwitching, OnlyAnOldRootInMemoryThatTheNewOneDoesntLieInIsEmptied) {
                     0);
                 EXPECT_EQ(access("/mark", F_OK), 0);
                 EXPECT_EQ(access("/proc/self/status", F_OK), 0);
-                EXPECT_EQ(access("/run/initramfs/run/host", F_OK), is_separate ? -1 : 0);
-                EXPECT_EQ(faccessat(old_root, "link", F_OK, AT_SYMLINK_NOFOLLOW), is_separate ? -1 : 0);
+                const int kept = kind == SEPARATE ? -1 : 0;
+                EXPECT_EQ(access("/run/host", F_OK), kept);
+                EXPECT_EQ(access("/run/initramfs/run/host", F_OK), kept);
+                EXPECT_EQ(faccessat(old_root, "link", F_OK, AT_SYMLINK_NOFOLLOW), kept);
             });
 }
 
