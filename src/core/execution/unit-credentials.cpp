@@ -27,7 +27,7 @@
 #include "shared/files/tree-removal.h"
 #include "shared/labels/file-acls.h"
 #include "shared/labels/labelled-files.h"
-#include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/credentials-filesystem.h"
 #include "shared/mounts/mounting.h"
 #include "shared/secrets/credential-names.h"
 #include "shared/secrets/encrypted-credentials.h"

@@ -21,7 +21,7 @@
 #include "fundamental/result.h"
 #include "shared/files/copying.h"
 #include "shared/labels/labelled-files.h"
-#include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/credentials-filesystem.h"
 #include "shared/mounts/mounting.h"
 #include "shared/secrets/credential-names.h"
 

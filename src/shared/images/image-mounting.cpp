@@ -19,6 +19,7 @@
 #include "shared/images/file-system-resizing.h"
 #include "shared/mounts/mapped-mounts.h"
 #include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/mount-descriptors.h"
 #include "shared/mounts/mounting.h"
 
 #include <fcntl.h>

@@ -3,7 +3,6 @@
 #include "basic/containers/hash-containers.h"
 #include "basic/files/mount-ids.h"
 #include "basic/files/mount-points.h"
-#include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -12,17 +11,10 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "shared/mounts/mount-table.h"
-#include "shared/mounts/mounting.h"
-#include "shared/mounts/option-words.h"
 
 #include <fcntl.h>
 #include <sys/mount.h>
 #include <unistd.h>
-#include <utility>
-
-#ifndef MOVE_MOUNT_BENEATH
-#define MOVE_MOUNT_BENEATH 0x200
-#endif
 
 // ---- The kernel's call for attributes ----
 
@@ -229,49 +221,6 @@ int bind_remount_recursive_with_mountinfo(const char *prefix, unsigned long new_
 
 // ---- Mounts that are a descriptor ----
 
-namespace {
-struct NewFilesystem {
-    int log_level;
-    const char *what, *type;
-    OwnedFd fd;
-
-    int set_options(const char *options) const;
-    int set_flag(const char *name) const;
-    int set(const char *key, const char *value) const;
-};
-
-int NewFilesystem::set(const char *key, const char *value) const {
-    const unsigned command = value ? FSCONFIG_SET_STRING : FSCONFIG_SET_FLAG;
-    return fsconfig(fd.get(), command, key, value, 0) < 0 ? -errno : 0;
-}
-
-int NewFilesystem::set_options(const char *options) const {
-    for (;;) {
-        std::string_view option;
-        int r = next_option_word(&options, &option, OptionQuotes::KeepCommas);
-        if (r < 0)
-            return log_full_errno(log_level, r, "Failed to parse mount option string \"%s\": %m", options);
-        if (r == 0)
-            return 0;
-        const OwnedString word = TRY_NEW(OwnedString(strndup(option.data(), option.size())));
-        if (char *value = strchr(word.get(), '=')) {
-            *value++ = 0;
-            r = set(word.get(), value);
-            if (r < 0)
-                return log_full_errno(log_level, r, "Failed to set mount option \"%s=%s\" for \"%s\": %m",
-                                      word.get(), value, type);
-        } else
-            TRY(set_flag(word.get()));
-    }
-}
-
-int NewFilesystem::set_flag(const char *name) const {
-    const int r = set(name, nullptr);
-    return r < 0 ? log_full_errno(log_level, r, "Failed to set mount flag \"%s\" for \"%s\": %m", name, type)
-                 : 0;
-}
-} // namespace
-
 int add_mount_attributes(int fd, unsigned long flags, int userns_fd) {
     mount_attr change = {};
     change.attr_set = ms_flags_to_mount_attr(flags) | (userns_fd >= 0 ? MOUNT_ATTR_IDMAP : 0);
@@ -286,72 +235,4 @@ int add_mount_attributes(int fd, unsigned long flags, int userns_fd) {
                    mount_setattr(fd, "", AT_EMPTY_PATH | AT_RECURSIVE, &change, sizeof(change)) < 0
                ? -errno
                : 0;
-}
-
-int make_fsmount(int error_log_level, const char *what, const char *type, unsigned long flags,
-                 const char *options, int userns_fd) {
-    check(what && type);
-    const int level = error_log_level;
-    OwnedString rest, shown;
-    int r = mount_option_mangle(options, flags, &flags, Out(rest));
-    if (r < 0)
-        return log_full_errno(level, r, "Failed to mangle mount options %s: %m", or_empty(options));
-    (void) mount_flags_to_string(flags, Out(shown));
-    log_debug("Creating mount fd for %s (%s) (%s \"%s\")...", what, type, or_none(shown.get()),
-              or_empty(rest.get()));
-
-    const NewFilesystem fs{level, what, type, OwnedFd(fsopen(type, FSOPEN_CLOEXEC))};
-    if (!fs.fd)
-        return log_full_errno(level, errno, "Failed to open superblock for \"%s\": %m", type);
-    if ((r = fs.set("source", what)) < 0)
-        return log_full_errno(level, r, "Failed to set mount source for \"%s\" to \"%s\": %m", type, what);
-    if (flags & MS_RDONLY && (r = fs.set("ro", nullptr)) < 0)
-        return log_full_errno(level, r, "Failed to set read only mount flag for \"%s\": %m", type);
-    for (const auto &[flag, name] :
-         {std::pair{MS_SYNCHRONOUS, "sync"}, {MS_DIRSYNC, "dirsync"}, {MS_LAZYTIME, "lazytime"}})
-        if (flags & flag)
-            TRY(fs.set_flag(name));
-    TRY(fs.set_options(rest.get()));
-    if (fsconfig(fs.fd.get(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) < 0)
-        return log_full_errno(level, errno, "Failed to realize fs fd for \"%s\" (\"%s\"): %m", what, type);
-    OwnedFd fd(fsmount(fs.fd.get(), FSMOUNT_CLOEXEC, 0));
-    if (!fd)
-        return log_full_errno(level, errno, "Failed to create mount fd for \"%s\" (\"%s\"): %m", what, type);
-    r = add_mount_attributes(fd.get(), flags, userns_fd);
-    return r < 0 ? log_full_errno(level, r, "Failed to set mount flags for \"%s\" (\"%s\"): %m", what, type)
-                 : fd.release();
-}
-
-int mount_exchange_graceful(int fsmount_fd, const char *dest, bool mount_beneath) {
-    check(fsmount_fd >= 0 && dest);
-    if (mount_beneath) {
-        if (move_mount(fsmount_fd, "", AT_FDCWD, dest, MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_BENEATH) >= 0)
-            return umount_verbose(LOG_DEBUG, dest, UMOUNT_NOFOLLOW | MNT_DETACH); // the old one lies on top
-        if (errno != EINVAL)
-            return -errno;
-        log_debug_errno(errno, "Failed to mount beneath '%s', falling back to overmount", dest);
-    }
-    return move_mount(fsmount_fd, "", AT_FDCWD, dest, MOVE_MOUNT_F_EMPTY_PATH) < 0 ? -errno : 0;
-}
-
-// ---- Credentials ----
-
-unsigned long credentials_fs_mount_flags(bool ro) {
-    return MS_NOSUID | MS_NODEV | MS_NOEXEC | (ro ? MS_RDONLY : 0) |
-           (ms_nosymfollow_supported() ? MS_NOSYMFOLLOW : 0);
-}
-
-int mount_credentials_fs(const char *path, size_t size, bool ro) {
-    check(path);
-    const auto mount_it = [&](const char *type, const char *options) {
-        return mount_verbose_full(LOG_DEBUG, type, path, type, credentials_fs_mount_flags(ro), options,
-                                  false);
-    };
-    const OwnedString limited = TRY_NEW(format_text("mode=0700,nr_inodes=1024,size=%zu", size)),
-                      pinned = TRY_NEW(strjoin(limited.get(), ",noswap"));
-    if (mount_option_supported("tmpfs", "noswap", nullptr) > 0 && mount_it("tmpfs", pinned.get()) >= 0)
-        return 0;
-    if (mount_it("ramfs", "mode=0700") >= 0)
-        return 0;
-    return mount_it("tmpfs", limited.get());
 }

@@ -17,6 +17,7 @@
 #include "fundamental/result.h"
 #include "shared/images/dissected-images.h"
 #include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/mount-descriptors.h"
 #include "shared/mounts/mounting.h"
 
 #include <sys/stat.h>
