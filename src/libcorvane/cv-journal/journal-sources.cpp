@@ -3,6 +3,7 @@
 #include "basic/files/environment-files.h"
 #include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/files/watch-events.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
@@ -168,13 +169,25 @@ void remove_file_real(cv_journal *j, JournalFile *f) {
     j->invalidate_counter++;
 }
 
-static int open_for_reading(cv_journal *j, const char *path, OwnedFd &ret) {
+// In another system's tree, links lead to places in that tree.
+static int open_place(const cv_journal *j, const char *path, int flags) {
+    flags |= O_RDONLY | O_CLOEXEC | O_NONBLOCK;
+    if (j->prefix)
+        return chase_and_open(path + strlen(j->prefix), j->prefix, CHASE_PREFIX_ROOT, flags, nullptr);
     while (j->root_fd >= 0 && *path == '/')
         path++;
-    ret.reset(openat(j->root_fd >= 0 ? j->root_fd : AT_FDCWD, path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!ret)
-        return log_debug_errno(errno, "Failed to open journal file %s: %m", path);
-    const int r = fd_nonblock(ret.get(), false);
+    if (j->flags & CV_JOURNAL_OS_ROOT)
+        return chase_and_openat(j->root_fd, path, CHASE_AT_RESOLVE_IN_ROOT, flags, nullptr);
+    const int fd = openat(j->root_fd >= 0 ? j->root_fd : AT_FDCWD, path, flags);
+    return fd < 0 ? -errno : fd;
+}
+
+static int open_for_reading(const cv_journal *j, const char *path, OwnedFd &ret) {
+    int r = open_place(j, path, 0);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to open journal file %s: %m", path);
+    ret.reset(r);
+    r = fd_nonblock(ret.get(), false);
     return r < 0 ? log_debug_errno(r, "Failed to turn off O_NONBLOCK for %s: %m", path) : 0;
 }
 
@@ -314,13 +327,8 @@ static void directory_enumerate(cv_journal *j, const Directory *d, DIR *stream) 
 }
 
 static int directory_open(const cv_journal *j, const char *path, OwnedDirectory &ret) {
-    if (j->root_fd < 0)
-        ret.reset(opendir(path));
-    else {
-        while (*path == '/')
-            path++;
-        ret.reset(xopendirat(j->root_fd, path, 0));
-    }
+    OwnedFd fd(TRY(open_place(j, path, O_DIRECTORY)));
+    ret.reset(take_fdopendir(InOut(fd)));
     return ret ? 0 : -errno;
 }
 
@@ -332,15 +340,12 @@ static void follow_directory(cv_journal *j, Directory *d, DIR *stream, uint32_t 
 }
 
 static int open_given_root(const cv_journal *j, OwnedDirectory &ret) {
-    int fd = fcntl(j->root_fd, F_DUPFD_CLOEXEC, 3);
-    if (fd < 0)
+    OwnedFd fd(fcntl(j->root_fd, F_DUPFD_CLOEXEC, 3));
+    if (!fd)
         return -errno;
-    ret.reset(take_fdopendir(&fd));
-    if (!ret) {
-        const int error = -errno;
-        safe_close(fd);
-        return error;
-    }
+    ret.reset(take_fdopendir(InOut(fd)));
+    if (!ret)
+        return -errno;
     rewinddir(ret.get());
     return 0;
 }

@@ -331,6 +331,25 @@ TEST(JournalReader, ChoosesAmongTheMachinesFiles) {
     });
 }
 
+TEST(JournalReader, FollowsNoLinkOutOfAnotherSystem) {
+    const ScratchFolder scratch;
+    const std::string tree = scratch.path("tree"), host = scratch.path("host"), id(32, 'a');
+    for (const std::string &folder : {tree + "/run/log", tree + "/var/log/journal/" + id, tree + "/kept", host})
+        std::filesystem::create_directories(folder);
+    JournalWriter(tree + "/kept/a.journal").add({"N=its own"});
+    JournalWriter(host + "/b.journal").add({"N=the host's"});
+    std::filesystem::create_symlink("/kept", tree + "/run/log/journal");
+    std::filesystem::create_symlink(host, tree + "/var/log/journal/remote");
+    std::filesystem::create_symlink(host, tree + "/var/log/journal/" + std::string(32, 'b'));
+    std::filesystem::create_symlink(host + "/b.journal", tree + "/var/log/journal/" + id + "/b.journal");
+
+    EXPECT_EQ(all(open_directory(tree, CV_JOURNAL_OS_ROOT).get()), "its own");
+    const OwnedFd fd(open(tree.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    OwnedJournal j;
+    ASSERT_EQ(cv_journal_open_directory_fd(Out(j), fd.get(), CV_JOURNAL_OS_ROOT), 0);
+    EXPECT_EQ(all(j.get()), "its own");
+}
+
 TEST(JournalReader, BelongsToItsProcess) {
     const ScratchFolder scratch;
     { JournalWriter(scratch.path("a.journal")).add({"N=0"}); }
