@@ -80,10 +80,10 @@ static int open_machine_id(const char *root, PlacedFile *file, OwnedFd *ret) {
 
 static int acquire_machine_id_from_credential(cv_id128_t *ret) {
     void *content = nullptr;
-    int r = read_credential("system.machine_id", &content, nullptr);
+    int r = read_credential_with_decryption("system.machine_id", &content, nullptr);
     const OwnedSecret text(static_cast<char *>(content));
-    if (r == -ENXIO || r == -ENOENT)
-        return r;
+    if (r == 0)
+        return -ENXIO;
     if (r < 0)
         return log_warning_errno(r, "Failed to read system.machine_id credential, ignoring: %m");
     r = id128_from_string_nonzero(text.get(), ret);

@@ -190,6 +190,8 @@ static int seal_key(cv_id128_t with_key, const char *device, uint32_t hash_pcr_m
         r = tpm2_tpm2b_public_from_pem(ret.public_key.data.get(), ret.public_key.size, &public_key);
         if (r < 0)
             return log_error_errno(r, "Could not convert public key to TPM2B_PUBLIC: %m");
+        if (public_key.publicArea.type != TPM2_ALG_RSA) // no reader can verify other signatures
+            return log_error_errno(synthetic_errno(EOPNOTSUPP), "The PCR public key is not an RSA key.");
     }
     r = tpm2_calculate_sealing_policy(values.get(), n_values, ret.public_key.data ? &public_key : nullptr,
                                       false, nullptr, &ret.policy);
@@ -370,6 +372,8 @@ int encrypt_credential_and_warn(cv_id128_t with_key, const char *name, usec_t ti
     SealedKey sealed;
     if (chip_wanted(with_key)) {
         TRY(require_chip_libraries());
+        if (!TPM2_PCR_MASK_VALID(tpm2_hash_pcr_mask) || !TPM2_PCR_MASK_VALID(tpm2_pubkey_pcr_mask))
+            return log_error_errno(synthetic_errno(EINVAL), "TPM2 PCR mask out of range.");
         TRY(load_public_key(with_key, tpm2_pubkey_path, tpm2_pubkey_pcr_mask, sealed.public_key));
         TRY(seal_key(with_key, tpm2_device, tpm2_hash_pcr_mask, tpm2_pubkey_pcr_mask, sealed));
     }
@@ -436,7 +440,7 @@ static int read_prefix(const KeyType &type, const unsigned char *blob, size_t bl
             return refuse("TPM2 PCR bank invalid or not supported");
         if (!tpm2_asym_alg_to_string(ret.tpm2.primary_alg))
             return refuse("TPM2 primary key algorithm invalid or not supported.");
-        if (ret.tpm2.blob_size > CREDENTIAL_FIELD_SIZE_MAX)
+        if (ret.tpm2.blob_size == 0 || ret.tpm2.blob_size > CREDENTIAL_FIELD_SIZE_MAX)
             return refuse("Unexpected TPM2 blob size.");
         if (ret.tpm2.policy_hash_size > CREDENTIAL_FIELD_SIZE_MAX)
             return refuse("Unexpected TPM2 policy hash size.");

@@ -184,6 +184,10 @@ static int try_host_secret(int dir_fd, cv_id128_t machine_id, HostSecretFlags fl
                                filename);
 
     if (memcmp(content.get(), &machine_id, sizeof machine_id) != 0) {
+        // The machine's id may be wrong for this boot only. Without the secret, what it has sealed is lost.
+        if (!(flags & HOST_SECRET_GENERATE))
+            return log_debug_errno(synthetic_errno(ENOENT), "%s/%s belongs to another machine, ignoring.",
+                                   dirname, filename);
         TRY(remove_foreign_secret(dir_fd, fd.get(), dirname, filename));
         return 0;
     }

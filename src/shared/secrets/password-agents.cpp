@@ -73,13 +73,13 @@ int PublishedQuestion::open_socket() {
     return setsockopt(socket_.get(), SOL_SOCKET, SO_PASSCRED, &on, sizeof on) < 0 ? -errno : 0;
 }
 
-// A line of the question; a line break in the text would begin another.
+// A line of the question; a line break in the text would begin another, and agents show it at terminals.
 static void write_line(FILE *f, const char *name, const char *text) {
     if (!text)
         return;
     fprintf(f, "%s=", name);
     for (; *text; text++)
-        fputc(*text == '\n' || *text == '\r' ? ' ' : *text, f);
+        fputc(is_control(*text) ? ' ' : *text, f);
     fputc('\n', f);
 }
 
@@ -138,6 +138,8 @@ static int receive_answer(int fd, strv *ret) {
 
     if (size == 0)
         return ignore("Message too short");
+    if (message.msg_flags & MSG_TRUNC)
+        return ignore("Invalid packet");
     struct ucred sender;
     if (!cmsg_find_and_copy_data(&message, SOL_SOCKET, SCM_CREDENTIALS, &sender, sizeof sender))
         return ignore("Received message without credentials. Ignoring.");
@@ -203,12 +205,13 @@ constexpr char SPLASH_NO_ANSWER = 5, SPLASH_ANSWER = 2, SPLASH_ANSWERS = 9;
 static int send_to_splash(int fd, const char *message, bool cached) {
     if (cached)
         return loop_write_full(fd, "c", 2, USEC_INFINITY);
-    const size_t size = strlen(message) + 1;
-    if (size > UINT8_MAX) // its length wouldn't fit, and the rest would be read as another request
-        return -EMSGSIZE;
-    char request[3 + UINT8_MAX] = {'*', 2, static_cast<char>(size)};
-    memcpy(request + 3, message, size);
-    return loop_write_full(fd, request, 3 + size, USEC_INFINITY);
+    size_t length = strlen(message);
+    if (length >= UINT8_MAX) // there is one byte for the size
+        for (length = UINT8_MAX - 1; length > 0 && (message[length] & 0xc0) == 0x80;)
+            length--;
+    char request[3 + UINT8_MAX] = {'*', 2, static_cast<char>(length + 1)};
+    memcpy(request + 3, message, length);
+    return loop_write_full(fd, request, 3 + length + 1, USEC_INFINITY);
 }
 
 // 1 with an answer, 0 when more has to come, -ENOENT when there is none.

@@ -8,6 +8,7 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/owned-bytes.h"
 #include "fundamental/result.h"
+#include "shared/labels/labelled-files.h"
 
 #include <linux/keyctl.h>
 #include <sys/inotify.h>
@@ -79,7 +80,8 @@ static int add_to_cache(const char *key_name, strv_view passwords) {
         return -errno;
     if (syscall(SYS_keyctl, KEYCTL_SET_TIMEOUT, serial, CACHE_SECONDS, 0, 0) < 0)
         log_debug_errno(errno, "Failed to adjust kernel keyring key timeout: %m");
-    (void) touch(PASSWORD_QUESTIONS);
+    if (mkdir_p_label(PASSWORD_QUESTIONS, 0755) >= 0) // touch() alone would make a file
+        (void) touch(PASSWORD_QUESTIONS);
     log_debug("Added key to kernel keyring as %li.", serial);
     return 1;
 }
@@ -105,7 +107,8 @@ int WaitingQuestion::watch_flag_file() { return flag_file ? watch(flag_file) : 0
 int WaitingQuestion::watch_cache(strv *ret) {
     if (!key_name || !(flags & ASK_PASSWORD_CACHED_OK))
         return 0;
-    // In this order, so that no answer is missed in between. Where nobody has asked yet, there is no directory.
+    // In this order, so that no answer is missed in between. Only root can make the directory.
+    (void) mkdir_p_label(PASSWORD_QUESTIONS, 0755);
     const int watched = watch(PASSWORD_QUESTIONS);
     if (watched < 0 && watched != -ENOENT)
         return watched;

@@ -68,7 +68,9 @@ int openssl_pkey_from_pem(const void *pem, size_t size, EVP_PKEY **ret) {
     const OwnedStream stream(fmemopen(const_cast<void *>(pem), size, "r"));
     if (!stream)
         return -ENOMEM;
-    *ret = TRY_OPENSSL(PEM_read_PUBKEY(stream.get(), nullptr, nullptr, nullptr), "Failed to parse PEM");
+    // No public key is encrypted. For a text that says so, OpenSSL would ask at the terminal.
+    const auto refuse = [](char *, int, int, void *) { return -1; };
+    *ret = TRY_OPENSSL(PEM_read_PUBKEY(stream.get(), nullptr, refuse, nullptr), "Failed to parse PEM");
     return 0;
 }
 

@@ -112,7 +112,6 @@ int pkcs11_token_login(CK_FUNCTION_LIST *m, CK_SESSION_HANDLE session, CK_SLOT_I
         return log_oom();
 
     CK_TOKEN_INFO current = *token_info; // its flags tell how many wrong PINs the token will still take
-    OwnedSecrets refused;
     for (unsigned attempt = 0; attempt < 3; attempt++) {
         OwnedSecrets pins;
         if (TRY(take_pin_from_environment(Out(pins))) == 0) {
@@ -123,15 +122,17 @@ int pkcs11_token_login(CK_FUNCTION_LIST *m, CK_SESSION_HANDLE session, CK_SLOT_I
             const OwnedString question(format_question(current.flags, attempt, label.get(), friendly_name));
             if (!question)
                 return log_oom();
+            // A wrong PIN that is stored somewhere comes again and again. It mustn't lock the token.
+            if (attempt > 0 || current.flags & CKF_USER_PIN_FINAL_TRY) {
+                ask_password_flags |= ASK_PASSWORD_FORBID_CREDENTIAL;
+                ask_password_flags &= ~ASK_PASSWORD_CACHED_OK;
+            }
             r = ask_password_auto(question.get(), icon_name, id.get(), key_name, credential_name, until,
                                   ask_password_flags, Out(pins));
             if (r < 0)
                 return log_error_errno(r, "Failed to query PIN for security token '%s': %m", label.get());
         }
         for (const char *pin : each_string(pins.get())) {
-            // A wrong PIN that is stored somewhere comes again and again. It mustn't lock the token.
-            if (current.flags & CKF_USER_PIN_FINAL_TRY && strv_contains(refused.get(), pin))
-                continue;
             r = pkcs11_token_login_by_pin(m, session, &current, label.get(), pin, strlen(pin));
             if (r >= 0) {
                 if (ret_used_pin && !(*ret_used_pin = strdup(pin)))
@@ -140,14 +141,14 @@ int pkcs11_token_login(CK_FUNCTION_LIST *m, CK_SESSION_HANDLE session, CK_SLOT_I
             }
             if (r != -ENOLCK)
                 return r;
-            if (strv_extend(InOut(refused), pin) < 0)
-                return log_oom();
             const CK_RV rv = m->C_GetTokenInfo(slotid, &current);
             if (rv != CKR_OK)
                 return log_error_errno(
                     synthetic_errno(EIO),
                     "Failed to acquire updated security token information for slot %lu: %s", slotid,
                     sym_p11_kit_strerror(rv));
+            if (current.flags & CKF_USER_PIN_FINAL_TRY)
+                break; // the others may be stored ones, too
         }
     }
     return log_error_errno(synthetic_errno(EPERM), "Too many attempts to log into token '%s'.", label.get());

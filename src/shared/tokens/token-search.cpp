@@ -7,11 +7,15 @@
 #include "fundamental/result.h"
 #include "shared/tools/table-output.h"
 
-// The fields of a token have a fixed width and are padded with blanks.
+#include <algorithm>
+
+// The fields of a token have a fixed width and are padded with blanks. They are shown at terminals, where
+// control characters would be commands.
 template <size_t width> static char *text_of_field(const unsigned char (&field)[width]) {
     char text[width + 1];
     memcpy(text, field, width);
     text[width] = 0;
+    std::ranges::replace_if(text, text + width, is_control, ' ');
     return strdup(strstrip(text));
 }
 

@@ -66,6 +66,9 @@ static int read_list(Tpm2Context *c, const List<Item> &list, Item *&items, size_
         const std::span<const Item> page = list.page(data);
         if (page.empty())
             return 0;
+        if (list.number(page.back()) < next)
+            return log_debug_errno(synthetic_errno(ENOTRECOVERABLE),
+                                   "TPM repeats a page of capability 0x%04x.", list.capability);
         if (!greedy_realloc_append(items, n, page.data(), page.size()))
             return log_oom_debug();
         if (!more)

@@ -41,7 +41,7 @@ int tpm2_pcr_read(Tpm2Context *c, const TPML_PCR_SELECTION *selection, Tpm2PCRVa
     OwnedBlock<Tpm2PCRValue> values;
     size_t n = 0;
     TPML_PCR_SELECTION remaining = *selection;
-    while (tpm2_tpml_pcr_selection_weight(&remaining) > 0) { // an answer holds only a few of them
+    while (const uint32_t wanted = tpm2_tpml_pcr_selection_weight(&remaining)) { // an answer holds only a few
         tpm2_log_debug_tpml_pcr_selection(&remaining, "Reading PCR selection");
         FromChip<TPML_PCR_SELECTION> read;
         FromChip<TPML_DIGEST> digests;
@@ -55,6 +55,9 @@ int tpm2_pcr_read(Tpm2Context *c, const TPML_PCR_SELECTION *selection, Tpm2PCRVa
         }
         TRY(append_answer(*read, *digests, *InOut(values), n));
         tpm2_tpml_pcr_selection_sub(&remaining, read.get());
+        if (tpm2_tpml_pcr_selection_weight(&remaining) == wanted)
+            return log_debug_errno(synthetic_errno(ENOTRECOVERABLE),
+                                   "TPM returned PCRs that nobody asked for.");
     }
     tpm2_sort_pcr_values(values.get(), n);
     if (!tpm2_pcr_values_valid(values.get(), n))

@@ -1,7 +1,9 @@
 #include "shared/machine/machine-identity.h"
 
 #include "basic/log/log.h"
+#include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "shared/secrets/encrypted-credentials.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
@@ -99,15 +101,27 @@ TEST(MachineIdentity, OfFirstAndLaterBoots) {
 }
 
 TEST(MachineIdentity, ComesFromWhoeverKnowsIt) {
-    for (const char *source : {"D-Bus", "credential", "nobody"}) {
+    for (const char *source : {"D-Bus", "credential", "sealed credential", "nobody"}) {
         SCOPED_TRACE(source);
         run_isolated(own_system, [&] {
-            const bool dbus = source[0] == 'D', credential = source[0] != 'n';
+            const bool dbus = source[0] == 'D', credential = source[0] != 'n', sealed = source[0] == 's';
             std::filesystem::create_directories("/run/credentials");
             std::filesystem::create_directories("/var/lib/dbus");
             setenv("CREDENTIALS_DIRECTORY", "/run/credentials", true);
-            std::ofstream("/run/credentials/system.machine_id")
-                << (credential ? "fedcba98-7654-3210-fedc-ba9876543210" : "what?");
+            const std::string content = credential ? "fedcba98-7654-3210-fedc-ba9876543210" : "what?";
+            if (sealed) {
+                OwnedBlock<void> blob;
+                size_t size;
+                ASSERT_EQ(encrypt_credential_and_warn(CREDENTIAL_KEY_NULL, "system.machine_id", USEC_INFINITY,
+                                                      USEC_INFINITY, nullptr, 0, nullptr, 0, content.data(),
+                                                      content.size(), Out(blob), &size),
+                          0);
+                std::filesystem::create_directories("/run/sealed");
+                setenv("ENCRYPTED_CREDENTIALS_DIRECTORY", "/run/sealed", true);
+                std::ofstream("/run/sealed/system.machine_id")
+                    .write(static_cast<const char *>(blob.get()), static_cast<std::streamsize>(size));
+            } else
+                std::ofstream("/run/credentials/system.machine_id") << content;
             std::ofstream("/var/lib/dbus/target") << old_id << "\n";
             if (dbus)
                 std::filesystem::copy("/var/lib/dbus/target", "/var/lib/dbus/machine-id");

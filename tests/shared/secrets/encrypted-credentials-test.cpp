@@ -175,6 +175,25 @@ TEST(EncryptedCredentials, SealedByTheChip) {
                 free(blob);
                 EXPECT_EQ(open_signed(blobs.back()), 0);
             }
+            const auto seal_with = [&](uint32_t mask, const std::string &key_path) {
+                void *blob = nullptr;
+                size_t size;
+                const int r = encrypt_credential_and_warn(CREDENTIAL_KEY_TPM2_PUBKEY, "name", USEC_INFINITY,
+                                                          USEC_INFINITY, nullptr, mask, key_path.c_str(),
+                                                          1u << 11, "content", 7, &blob, &size);
+                free(blob);
+                return r;
+            };
+            // Nobody could open these.
+            EXPECT_EQ(seal_with(1u << 24, key_file), -EINVAL);
+            EXPECT_EQ(seal_with(1u << 7, folder.file("curve", pem_of(OwnedKey(EVP_EC_gen("P-256")).get()))),
+                      -EOPNOTSUPP);
+
+            constexpr size_t SIZE_OF_SEALED_KEY = 60;
+            std::string nothing_sealed = blobs[0];
+            nothing_sealed.replace(SIZE_OF_SEALED_KEY, 4, 4, '\0');
+            EXPECT_EQ(open_signed(nothing_sealed), -EBADMSG);
+
             chip.emplace();
             chip->extend(11, "another kernel");
             chip.reset();
@@ -260,9 +279,11 @@ TEST(HostSecret, MadeOnceAndGuarded) {
             std::ofstream(SECRET_FILE) << content;
         }
 
-        // Another machine's file gives way.
-        std::ofstream(SECRET_FILE) << std::string(4112, 'x');
+        // Another machine's file gives way to a new one only.
+        const std::string foreign(4112, 'x');
+        std::ofstream(SECRET_FILE) << foreign;
         EXPECT_EQ(get({}), -ENOENT);
+        EXPECT_EQ(text_of_file(SECRET_FILE), foreign);
         ASSERT_EQ(get(HOST_SECRET_GENERATE, &again), 0);
         EXPECT_NE(first, again);
 

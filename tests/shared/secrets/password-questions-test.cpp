@@ -107,7 +107,7 @@ TEST(PasswordAgent, AnswersThroughTheSocketOfTheQuestion) {
         } cases[] = {
             {{"+"}, 0, {""}},
             {{"+a\0b\0"s}, 0, {"a", "b"}},
-            {{"", "hello", "+later"}, 0, {"later"}},
+            {{"", "hello", "+" + std::string(2049, 'x'), "+later"}, 0, {"later"}},
             {{"-"}, -ECANCELED, {}},
         };
         for (const auto &[packets, result, answers] : cases) {
@@ -118,13 +118,13 @@ TEST(PasswordAgent, AnswersThroughTheSocketOfTheQuestion) {
                     reply(path, packet);
             });
             OwnedSecrets passwords;
-            EXPECT_EQ(ask_password_agent("Disk?\nSocket=/tmp/mine", "drive", "disk:1", nullptr, 0, ASK_PASSWORD_SHOW_INPUT,
-                                         Out(passwords)),
+            EXPECT_EQ(ask_password_agent("Disk?\nSocket=/tmp/mine\x1b[2J", "drive", "disk:1", nullptr, 0,
+                                         ASK_PASSWORD_SHOW_INPUT, Out(passwords)),
                       result);
             agent.join();
             EXPECT_EQ(texts(passwords), answers);
             EXPECT_THAT(question, EndsWith("\nAcceptCached=0\nEcho=1\nNotAfter=0\nSilent=0\n"
-                                           "Message=Disk? Socket=/tmp/mine\nIcon=drive\nId=disk:1\n"));
+                                           "Message=Disk? Socket=/tmp/mine [2J\nIcon=drive\nId=disk:1\n"));
             EXPECT_TRUE(std::filesystem::is_empty("/run/corvane/ask-password"));
         }
     });
@@ -225,21 +225,24 @@ TEST(Passwords, ComeFromACredentialOrTheCache) {
 }
 
 TEST(Passwords, StayInTheCacheForTheNextQuestion) {
-    const std::string key = "corvane-test-" + std::to_string(getpid());
-    const auto ask = [&](const char *keys, AskPasswordFlags flags, strv *ret) {
-        PseudoTerminal person;
-        person.type(keys);
-        return ask_password_tty(person.terminal(), nullptr, key.c_str(), now(CLOCK_MONOTONIC) + USEC_PER_SEC, flags | PLAIN,
-                                nullptr, ret);
-    };
-    OwnedSecrets passwords;
-    ASSERT_EQ(ask("first\n", ASK_PASSWORD_CACHE_RESULT, Out(passwords)), 0);
-    const int r = ask_password_keyring(key.c_str(), ASK_PASSWORD_CACHED_OK, Out(passwords));
-    if (r == -ENOKEY)
-        GTEST_SKIP() << "no keyring here";
-    ASSERT_EQ(r, 0);
-    ASSERT_EQ(ask("second\n", ASK_PASSWORD_CACHE_RESULT, Out(passwords)), 0);
-    ASSERT_EQ(ask("", ASK_PASSWORD_CACHED_OK, Out(passwords)), 0);
-    EXPECT_THAT(texts(passwords), ElementsAre("first", "second"));
-    EXPECT_EQ(ask_password_keyring(key.c_str(), {}, Out(passwords)), -EUNATCH);
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
+        const std::string key = "corvane-test-" + std::to_string(getpid());
+        const auto ask = [&](const char *keys, AskPasswordFlags flags, strv *ret) {
+            PseudoTerminal person;
+            person.type(keys);
+            return ask_password_tty(person.terminal(), nullptr, key.c_str(),
+                                    now(CLOCK_MONOTONIC) + USEC_PER_SEC, flags | PLAIN, nullptr, ret);
+        };
+        OwnedSecrets passwords;
+        ASSERT_EQ(ask("first\n", ASK_PASSWORD_CACHE_RESULT, Out(passwords)), 0);
+        const int r = ask_password_keyring(key.c_str(), ASK_PASSWORD_CACHED_OK, Out(passwords));
+        if (r == -ENOKEY)
+            GTEST_SKIP() << "no keyring here";
+        ASSERT_EQ(r, 0);
+        ASSERT_EQ(ask("second\n", ASK_PASSWORD_CACHE_RESULT, Out(passwords)), 0);
+        ASSERT_EQ(ask("", ASK_PASSWORD_CACHED_OK, Out(passwords)), 0);
+        EXPECT_THAT(texts(passwords), ElementsAre("first", "second"));
+        EXPECT_EQ(ask_password_keyring(key.c_str(), {}, Out(passwords)), -EUNATCH);
+        EXPECT_TRUE(std::filesystem::is_directory("/run/corvane/ask-password")); // agents need it
+    });
 }

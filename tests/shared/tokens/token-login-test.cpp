@@ -96,14 +96,18 @@ TEST(TokenLogin, AsksWithTheTriesThatAreLeft) {
 }
 
 TEST(TokenLogin, DoesNotLockTheCardWithAStoredPin) {
-    run_with_card([](const SmartCards &cards) {
+    run_with_card([](SmartCards &cards) {
         const ScratchFolder credentials;
         credentials.file("pin", "0000");
         setenv("CREDENTIALS_DIRECTORY", credentials.path().c_str(), 1);
-        EXPECT_EQ(log_into_card(false).result, -EPERM);
-        EXPECT_EQ(cards.wrong_pins, 2u);
-        credentials.file("pin", "1234");
-        EXPECT_EQ(log_into_card(false).result, 0);
+        PasswordAgent first({"1234"});
+        EXPECT_EQ(log_into_card(false).log, wrong + right);
+        first.messages();
+
+        cards.wrong_pins = 2; // one more locks the card
+        PasswordAgent second({"1234"});
+        EXPECT_EQ(log_into_card(false).log, right);
+        second.messages();
     });
 }
 

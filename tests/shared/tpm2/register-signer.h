@@ -10,17 +10,19 @@
 
 #include <openssl/pem.h>
 
+inline std::string pem_of(EVP_PKEY *key) {
+    const Owned<BIO, BIO_free> memory(BIO_new(BIO_s_mem()));
+    EXPECT_EQ(PEM_write_bio_PUBKEY(memory.get(), key), 1);
+    char *pem;
+    const long size = BIO_get_mem_data(memory.get(), &pem);
+    return std::string(pem, static_cast<size_t>(size));
+}
+
 class RegisterSigner {
 public:
     RegisterSigner() { EXPECT_EQ(rsa_pkey_new(2048, Out(key_)), 0); }
 
-    std::string public_key() const { // PEM
-        const Owned<BIO, BIO_free> memory(BIO_new(BIO_s_mem()));
-        EXPECT_EQ(PEM_write_bio_PUBKEY(memory.get(), key_.get()), 1);
-        char *pem;
-        const long size = BIO_get_mem_data(memory.get(), &pem);
-        return std::string(pem, static_cast<size_t>(size));
-    }
+    std::string public_key() const { return pem_of(key_.get()); }
 
     // The signature document. It can say another register than the one that was signed.
     std::string sign(const ChipConnection &c, unsigned pcr, unsigned said) const {
