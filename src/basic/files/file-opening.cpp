@@ -23,7 +23,7 @@ static int make_directory(int dir_fd, const char *path, bool exclusive, XOpenFla
         r = 0;
     else if (r >= 0)
         r = 1;
-    const int labelled = flags & XOPEN_LABEL ? label_ops_post(dir_fd, path) : 0;
+    const int labelled = flags & XOPEN_LABEL ? label_ops_post(dir_fd, r > 0 ? path : nullptr) : 0;
     return r >= 0 && labelled < 0 ? labelled : r;
 }
 
@@ -46,7 +46,7 @@ int xopenat(int dir_fd, const char *path, int open_flags, XOpenFlags flags, mode
     }
 
     OwnedFd fd(openat(dir_fd, path, open_flags, mode));
-    const int error = errno, labelled = label_later ? label_ops_post(dir_fd, path) : 0;
+    const int error = errno, labelled = label_later ? label_ops_post(dir_fd, fd ? path : nullptr) : 0;
     if (!fd) {
         // With the first three somebody else has replaced the directory meanwhile: it isn't ours to remove.
         if (made && error != ENOENT && error != ELOOP && error != ENOTDIR)

@@ -7,7 +7,7 @@
 
 struct LabelOps {
     int (*pre)(int dir_fd, const char *path, mode_t mode);
-    int (*post)(int dir_fd, const char *path);
+    int (*post)(int dir_fd, const char *path); // without a path nothing was made
 };
 
 CV_API_BEGIN

@@ -127,7 +127,7 @@ static void unlink_uid_lock(const StoredId &stored, const char *name) {
 }
 
 static bool is_used_by_system(uid_t id) {
-    return getpwuid(id) || getgrgid(id) || clean_ipc_internal(id, id, false) != 0;
+    return getpwuid(id) || getgrgid(id) || clean_ipc_internal(id, id, false) > 0;
 }
 
 static int write_name(int fd, const char *name) {

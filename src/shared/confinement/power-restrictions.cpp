@@ -122,6 +122,9 @@ int seccomp_restrict_realtime_full(int error_code) {
     return load_filters(
         SCMP_ACT_ALLOW, "Failed to install realtime protection rules for architecture %s, skipping: %m",
         [&](scmp_filter_ctx filter, uint32_t arch) -> int {
+            // Its policy is in memory, where no filter looks.
+            if (!refuse(filter, arch, UNKNOWN_TO_KERNEL, SCMP_SYS(sched_setattr)))
+                return 0;
             constexpr int RESERVED = 4;
             const auto refuse_policy = [&](scmp_arg_cmp test) {
                 const int r = add_rule(filter, action, SCMP_SYS(sched_setscheduler), test);
@@ -198,8 +201,10 @@ static int seccomp_restrict_sxid(scmp_filter_ctx filter, mode_t bit) {
         last = log_filter_failure(r, name);
         any |= r >= 0;
     };
-    note(add_rule(filter, REFUSED, SCMP_SYS(open), has_bits(1, O_CREAT), has_bits(2, bit)), "open");
-    note(add_rule(filter, REFUSED, SCMP_SYS(openat), has_bits(2, O_CREAT), has_bits(3, bit)), "openat");
+    for (const uint64_t creating : {O_CREAT, O_TMPFILE}) {
+        note(add_rule(filter, REFUSED, SCMP_SYS(open), has_bits(1, creating), has_bits(2, bit)), "open");
+        note(add_rule(filter, REFUSED, SCMP_SYS(openat), has_bits(2, creating), has_bits(3, bit)), "openat");
+    }
     note(add_rule(filter, UNKNOWN_TO_KERNEL, SCMP_SYS(openat2)), "openat2"); // its mode is in memory
     for (const ModeCall &call : mode_calls)
         note(add_rule(filter, REFUSED, call.number, has_bits(call.argument, bit)), call.name);

@@ -146,9 +146,12 @@ template <typename Visitor> static int change_or(int fd, int (*fallback)(int fd)
     const OwnedAcl acl(acl_get_fd(fd));
     if (!acl)
         return ERRNO_IS_NOT_SUPPORTED(errno) ? fallback(fd) : -errno;
+    // What the mode shows as the group's permissions is the mask where there is one.
+    const int has_mask =
+        TRY(visit_entries(acl.get(), [](acl_entry_t, acl_tag_t tag) { return int{tag == ACL_MASK}; }));
     int changed = 0;
     TRY(visit_entries(acl.get(), [&](acl_entry_t entry, acl_tag_t tag) {
-        changed |= TRY(change(entry, tag));
+        changed |= TRY(change(entry, tag == ACL_GROUP_OBJ && !has_mask ? ACL_MASK : tag));
         return 0;
     }));
     if (!changed)

@@ -19,7 +19,7 @@
 template <typename Creation>
 static int with_label(int dir_fd, const char *path, mode_t type, const Creation &create) {
     TRY(label_ops_pre(dir_fd, path, type));
-    const int r = create(), labelled = label_ops_post(dir_fd, path);
+    const int r = create(), labelled = label_ops_post(dir_fd, r >= 0 ? path : nullptr);
     return r >= 0 && labelled < 0 ? labelled : r;
 }
 

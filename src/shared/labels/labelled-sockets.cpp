@@ -45,7 +45,10 @@ static int bind_file(int fd, const SocketAddress *a, const char *path, mode_t di
     const mode_t old_mask = umask(~socket_mode & 0777);
     const OnExit restore([=] { umask(old_mask); });
     const int r = mac_selinux_bind(fd, &a->sockaddr.sa, a->size);
-    return r == -EADDRINUSE && unlink(path) >= 0 ? mac_selinux_bind(fd, &a->sockaddr.sa, a->size) : r;
+    struct stat status;
+    if (r != -EADDRINUSE || lstat(path, &status) < 0 || !S_ISSOCK(status.st_mode) || unlink(path) < 0)
+        return r;
+    return mac_selinux_bind(fd, &a->sockaddr.sa, a->size);
 }
 
 int socket_address_listen(const SocketAddress *a, int flags, int backlog, SocketAddressBindIPv6Only only,

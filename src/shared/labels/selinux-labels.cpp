@@ -99,16 +99,16 @@ static int clear_after_creation(int, const char *) {
     return 0;
 }
 
+static constexpr LabelOps hooks{mac_selinux_create_file_prepare_at, clear_after_creation};
+
 // 1: ready, or nobody asked for labels; 0: skipped, since the policy isn't enforced.
 static int initialize(bool force) {
-    static constexpr LabelOps hooks{mac_selinux_create_file_prepare_at, clear_after_creation};
     if (state == READY || (state == UNUSED && !force))
         return 1;
+    TRY(label_ops_set(&hooks));
     if (TRY(open_status()) == 0)
         return 0;
-    int r = open_database();
-    if (r >= 0)
-        r = label_ops_set(&hooks);
+    const int r = open_database();
     if (r < 0) {
         close_status();
         return r;
@@ -123,8 +123,11 @@ static int usable() { return mac_selinux_use() ? initialize(false) : 0; }
 int mac_selinux_init() { return mac_selinux_use() ? initialize(true) : 0; }
 
 int mac_selinux_init_lazy() {
-    if (state == UNUSED)
-        state = LAZY;
+    if (state != UNUSED)
+        return 0;
+    if (mac_selinux_use())
+        TRY(label_ops_set(&hooks)); // the first file that is made opens the database
+    state = LAZY;
     return 0;
 }
 

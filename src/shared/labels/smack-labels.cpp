@@ -28,9 +28,10 @@ static constexpr NameTable<SmackAttr, _SMACK_ATTR_MAX> attributes{{
 DEFINE_NAMES(smack_attr, SmackAttr, attributes);
 
 int mac_smack_init() {
-    static constexpr LabelOps hooks{nullptr, [](int dir_fd, const char *path) {
-                                        return mac_smack_fix_full(dir_fd, path, nullptr, LabelFixFlags());
-                                    }};
+    static constexpr LabelOps hooks{
+        nullptr, [](int dir_fd, const char *path) {
+            return path ? mac_smack_fix_full(dir_fd, path, nullptr, LabelFixFlags()) : 0;
+        }};
     return mac_smack_use() ? label_ops_set(&hooks) : 0;
 }
 

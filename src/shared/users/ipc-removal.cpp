@@ -112,15 +112,22 @@ static int clean_numbered(const NumberedKind &kind, const Owner &owner) {
 
 // ---- Objects with names, which are files ----
 
-static int clean_shared_memory(DIR *directory, const char *shown, const Owner &owner);
+// Every user can make folders there, and each level costs a descriptor.
+static constexpr unsigned DEPTH_MAX = 256;
+
+static int clean_shared_memory(DIR *directory, const char *shown, const Owner &owner, unsigned depth);
 
 // The result of one entry: 0 also for one that belongs to somebody else.
 static int clean_memory_directory(int dir_fd, const char *shown, const char *name, const Owner &owner,
-                                  bool is_owned) {
+                                  bool is_owned, unsigned depth) {
     int result = 0;
-    const OwnedDirectory below(xopendirat(dir_fd, name, O_NOFOLLOW | O_NOATIME));
+    OwnedDirectory below;
+    if (depth < DEPTH_MAX)
+        below.reset(xopendirat(dir_fd, name, O_NOFOLLOW | O_NOATIME));
+    else
+        errno = ELOOP;
     if (below) {
-        const int r = clean_shared_memory(below.get(), name, owner);
+        const int r = clean_shared_memory(below.get(), name, owner, depth + 1);
         if (r < 0 || (r > 0 && !owner.rm))
             result = r;
     } else if (errno != ENOENT)
@@ -150,7 +157,7 @@ static int clean_memory_file(int dir_fd, const char *name, const Owner &owner) {
                : log_warning_errno(errno, "Failed to remove POSIX shared memory segment %s: %m", name);
 }
 
-static int clean_shared_memory(DIR *directory, const char *shown, const Owner &owner) {
+static int clean_shared_memory(DIR *directory, const char *shown, const Owner &owner, unsigned depth) {
     int result = 0;
     for (const dirent *entry; errno = 0, (entry = readdir_no_dot(directory));) {
         const char *name = entry->d_name;
@@ -163,7 +170,7 @@ static int clean_shared_memory(DIR *directory, const char *shown, const Owner &o
         }
         const bool is_owned = owner.matches(status.st_uid, status.st_gid);
         const int r = S_ISDIR(status.st_mode)
-                          ? clean_memory_directory(dirfd(directory), shown, name, owner, is_owned)
+                          ? clean_memory_directory(dirfd(directory), shown, name, owner, is_owned, depth)
                       : is_owned ? clean_memory_file(dirfd(directory), name, owner)
                                  : 0;
         if (r > 0 && !owner.rm)
@@ -191,7 +198,7 @@ static int clean_queue(const char *name, const Owner &owner) {
                : log_warning_errno(errno, "Failed to unlink POSIX message queue %s: %m", path.get());
 }
 
-static int clean_queues(DIR *directory, const char *, const Owner &owner) {
+static int clean_queues(DIR *directory, const char *, const Owner &owner, unsigned) {
     int result = 0;
     for (const dirent *entry; errno = 0, (entry = readdir_no_dot(directory));) {
         struct stat status;
@@ -214,11 +221,11 @@ static int clean_queues(DIR *directory, const char *, const Owner &owner) {
 }
 
 static int clean_files(const char *path, const Owner &owner,
-                       int (*clean)(DIR *, const char *, const Owner &)) {
+                       int (*clean)(DIR *, const char *, const Owner &, unsigned depth)) {
     const OwnedDirectory directory(opendir(path));
     if (!directory)
         return errno == ENOENT ? 0 : log_warning_errno(errno, "Failed to open %s: %m", path);
-    return clean(directory.get(), path, owner);
+    return clean(directory.get(), path, owner, 0);
 }
 
 // ---- All of it ----
@@ -237,11 +244,11 @@ int clean_ipc_internal(uid_t uid, gid_t gid, bool rm) {
         return 0;
     const Owner owner{uid, gid, rm};
     int result = 0;
-    for (int stage = 0; stage < 5 && (rm || result == 0); stage++) {
+    for (int stage = 0; stage < 5 && (rm || result <= 0); stage++) {
         const int r = stage < 3    ? clean_numbered(numbered_kinds[stage], owner)
                       : stage == 3 ? clean_files("/dev/shm", owner, clean_shared_memory)
                                    : clean_files("/dev/mqueue", owner, clean_queues);
-        if (result == 0)
+        if (result == 0 || (r > 0 && !rm)) // a find is an answer whatever else failed
             result = r;
     }
     return result;

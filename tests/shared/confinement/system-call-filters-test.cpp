@@ -177,6 +177,7 @@ TEST(PowerRestrictions, ProcessesAndMachine) {
         EXPECT_EQ(error_of(SYS_sched_setscheduler, 0, SCHED_IDLE, &none), 0);
         EXPECT_EQ(error_of(SYS_sched_setscheduler, 0, SCHED_FIFO, &some), EILSEQ);
         EXPECT_EQ(error_of(SYS_sched_setscheduler, 0, 6, &none), EILSEQ);
+        EXPECT_EQ(error_of(SYS_sched_setattr, 0, nullptr, 0), ENOSYS);
 
         EXPECT_EQ(seccomp_lock_personality(0xffffffff), -EINVAL);
         ASSERT_EQ(seccomp_lock_personality(PER_LINUX), 0);
@@ -214,6 +215,8 @@ TEST(PowerRestrictions, Files) {
         EXPECT_EQ(error_of(SYS_chmod, nowhere, 0755), ENOENT);
         EXPECT_EQ(error_of(SYS_openat, AT_FDCWD, nowhere, O_CREAT | O_WRONLY, 02755), EPERM);
         EXPECT_EQ(error_of(SYS_openat, AT_FDCWD, nowhere, O_WRONLY, 02755), ENOENT);
+        EXPECT_EQ(error_of(SYS_open, "/tmp", O_TMPFILE | O_WRONLY, 04755), EPERM);
+        EXPECT_EQ(error_of(SYS_openat, AT_FDCWD, "/tmp", O_TMPFILE | O_WRONLY, 04755), EPERM);
         EXPECT_EQ(error_of(452, AT_FDCWD, nowhere, 04755, 0), EPERM); // fchmodat2()
         EXPECT_EQ(error_of(SYS_mkdirat, AT_FDCWD, nowhere, 02755), EPERM);
 

@@ -43,6 +43,11 @@ TEST(FileAcl, MakesOpenFilesReadOnlyAndWritable) {
     EXPECT_EQ(fd_acl_make_writable(fd.get()), 1);
     EXPECT_EQ(list_of(path), "u::rw-,u:1000:rw-,g::rw-,m::r--,o::r--");
     EXPECT_EQ(fd_acl_make_writable(fd.get()), 0);
+
+    // Without a mask the group's entry is the one that counts.
+    ASSERT_TRUE(set_list(path, "u::rw-,g::rw-,o::r--"));
+    EXPECT_EQ(fd_acl_make_read_only(fd.get()), 1);
+    EXPECT_EQ(list_of(path), "u::r--,g::r--,o::r--");
 }
 
 TEST(FileAcl, FallsBackToTheMode) {

@@ -21,8 +21,8 @@ int note_before(int, const char *path, mode_t mode) {
     calls += std::string(S_ISDIR(mode) ? "d" : S_ISLNK(mode) ? "l" : "f") + " " + last_name(path) + " ";
     return refusal;
 }
-int note_after(int, const char *) {
-    calls += "done ";
+int note_after(int, const char *path) {
+    calls += path ? "done " : "over ";
     return 0;
 }
 
@@ -41,9 +41,9 @@ TEST(LabelledFiles, HooksSurroundEachCreation) {
 
         calls.clear();
         EXPECT_EQ(mkdirat_label(AT_FDCWD, folder.path("a").c_str(), 0755), -EEXIST);
-        EXPECT_EQ(calls, "d a done "); // the label must not stay for what comes next
+        EXPECT_EQ(calls, "d a over "); // the label must not stay for what comes next
         for (const auto &[flags, expected] :
-             {std::pair{O_DIRECTORY, "d a done "}, std::pair{O_WRONLY, "f a done "}}) {
+             {std::pair{O_DIRECTORY, "d a over "}, std::pair{O_WRONLY, "f a over "}}) {
             calls.clear();
             EXPECT_EQ(
                 xopenat(AT_FDCWD, folder.path("a").c_str(), O_CREAT | O_EXCL | flags, XOPEN_LABEL, 0755),

@@ -3,6 +3,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/text/text-edit.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/stat.h>
@@ -47,6 +48,17 @@ TEST_F(LabelledSockets, AnOldSocketFileIsReplaced) {
     ASSERT_TRUE(again);
     const OwnedFd client(socket(AF_UNIX, SOCK_STREAM, 0));
     EXPECT_EQ(connect(client.get(), &address.sockaddr.sa, address.size), 0);
+}
+
+TEST_F(LabelledSockets, AnOrdinaryFileStays) {
+    OwnedFd(listen()).reset();
+    const char *path = address.sockaddr.un.sun_path;
+    ASSERT_EQ(unlink(path), 0);
+    OwnedFd(open(path, O_CREAT | O_WRONLY | O_CLOEXEC, 0600)).reset();
+    EXPECT_EQ(listen(), -EADDRINUSE);
+    struct stat status;
+    ASSERT_EQ(lstat(path, &status), 0);
+    EXPECT_TRUE(S_ISREG(status.st_mode));
 }
 
 TEST_F(LabelledSockets, DatagramSocketsDontListen) {

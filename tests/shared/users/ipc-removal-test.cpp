@@ -3,6 +3,7 @@
 #include "basic/users/user-identity.h"
 
 #include <fcntl.h>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <mqueue.h>
 #include <sys/ipc.h>
@@ -87,6 +88,21 @@ TEST_F(IpcRemoval, FilesOfTheUserGoWhereverTheyAre) {
     EXPECT_EQ(clean_ipc_by_uid(user), 1);
     EXPECT_LT(access("/dev/shm/ipc-test", F_OK), 0);
     EXPECT_EQ(clean_ipc_by_uid(other_user), 1);
+}
+
+TEST_F(IpcRemoval, DeepFoldersHideNothingElse) {
+    std::string deepest = "/dev/shm/ipc-test-deep";
+    ASSERT_EQ(mkdir(deepest.c_str(), 0700), 0);
+    for (int i = 0; i < 300; i++)
+        ASSERT_EQ(mkdir((deepest += "/d").c_str(), 0700), 0);
+    ASSERT_EQ(chown(deepest.c_str(), user, 0), 0);
+    EXPECT_EQ(clean_ipc_internal(user, GID_INVALID, false), -ELOOP);
+    const int shm = open("/dev/shm/ipc-test-flat", O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
+    ASSERT_EQ(fchown(shm, user, 0), 0);
+    close(shm);
+    EXPECT_TRUE(is_there(user));
+    unlink("/dev/shm/ipc-test-flat");
+    std::filesystem::remove_all("/dev/shm/ipc-test-deep");
 }
 
 TEST(IpcRemovalOfRoot, NeverHappens) {
