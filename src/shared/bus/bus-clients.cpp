@@ -14,7 +14,7 @@ int bus_name_has_owner(cv_bus *bus, const char *name, cv_bus_error *error) {
     check(bus);
     check(name);
     OwnedMessage reply;
-    TRY(cv_bus_call_method(bus, "org.freedesktop.DBus", "/org/freedesktop/dbus", "org.freedesktop.DBus",
+    TRY(cv_bus_call_method(bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
                            "NameHasOwner", error, Out(reply), "s", name));
     int has_owner;
     const int r = cv_bus_message_read(reply.get(), "b", &has_owner);

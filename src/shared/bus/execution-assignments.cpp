@@ -41,14 +41,15 @@ static int append_credential_data(cv_bus_message *m, const char *name, const cha
         return log_error_errno(r, "Failed to parse %s= parameter: %m", name);
     if (!value)
         return log_error_errno(-EINVAL, "Missing argument to %s=.", name);
-    OwnedBlock<void> data;
+    Owned<void, erase_and_free> data;
     size_t size;
+    TRY(cv_bus_message_sensitive(m));
     if (endswith(name, "Encrypted")) {
-        r = unbase64mem(value, Out(data), &size);
+        r = unbase64mem_full(value, SIZE_MAX, true, Out(data), &size);
         if (r < 0)
             return log_error_errno(r, "Failed to base64 decode encrypted credential: %m");
     } else {
-        OwnedString text;
+        OwnedSecret text;
         const ssize_t length = cunescape(value, UNESCAPE_ACCEPT_NUL, Out(text));
         if (length < 0)
             return log_error_errno(int(length), "Failed to unescape %s= value: %s", name, id.get());
@@ -72,7 +73,7 @@ static int append_credential_source(cv_bus_message *m, const char *name, const c
     const int r = take_credential_name(&source, &id);
     if (r < 0)
         return log_error_errno(r, "Failed to parse %s= parameter: %s", name, value);
-    return append_setting(m, name, "a(ss)", 1, id.get(), is_empty(source) ? value : source);
+    return append_setting(m, name, "a(ss)", 1, id.get(), is_empty(source) ? id.get() : source);
 }
 
 static int append_credential_pattern(cv_bus_message *m, const char *name, const char *value) {
@@ -190,8 +191,16 @@ static int append_filter(cv_bus_message *m, const char *name, const char *value)
     return SettingRecord(m, name, "(bas)").open('r', "bas").add("b", allow).add_texts(words.get()).done();
 }
 
+// An empty value takes the restriction back, as it does in a unit's file.
+static int append_address_families(cv_bus_message *m, const char *name, const char *value) {
+    const bool none = streq(value, "none");
+    return none || !*value ? append_setting(m, name, "(bas)", none, 0) : append_filter(m, name, value);
+}
+
 // The record has the namespaces that remain allowed.
 static int append_namespaces(cv_bus_message *m, const char *name, const char *value) {
+    if (!*value)
+        return append_setting(m, name, "t", uint64_t{NAMESPACE_FLAGS_ALL});
     if (const int restrict = parse_boolean(value); restrict >= 0)
         return append_setting(m, name, "t", restrict ? uint64_t{0} : uint64_t{NAMESPACE_FLAGS_ALL});
     const bool invert = take_mark(&value, '~');
@@ -297,9 +306,9 @@ static constexpr SettingNames execution_settings[] = {
     {append_numa_nodes, {"NUMAMask"}},
     {append_label, {"AppArmorProfile", "SmackProcessLabel"}},
     {append_capabilities, {"CapabilityBoundingSet", "AmbientCapabilities"}},
+    {append_address_families, {"RestrictAddressFamilies"}},
     {append_filter,
-     {"RestrictAddressFamilies", "RestrictFileSystems", "SystemCallFilter", "SystemCallLog",
-      "RestrictNetworkInterfaces"}},
+     {"RestrictFileSystems", "SystemCallFilter", "SystemCallLog", "RestrictNetworkInterfaces"}},
     {append_namespaces, {"RestrictNamespaces"}},
 };
 int bus_append_execute_property(cv_bus_message *m, const char *name, const char *value) {

@@ -91,7 +91,8 @@ static const char *explain_service_result(const char *result) {
         {"signal", "a fatal signal was delivered to the control process"},
         {"core-dump", "a fatal signal was delivered causing the control process to dump core"},
         {"watchdog", "the service failed to send watchdog ping"},
-        {"start-limit", "start of the service was attempted too often"},
+        {"start-limit", "start of the service was attempted too often"}, // older managers say so
+        {"start-limit-hit", "start of the service was attempted too often"},
     };
     for (const auto &known : explanations)
         if (streq(known.result, result))
@@ -115,7 +116,7 @@ static void log_failed_service(BusWaitForJobs *d, const char *const *extra_args)
               "See \"corvanectl%s%s status %s\" and \"kestrinctl%s%s -xeu %s\" for details.\n",
               d->name.get(), explanation ? " because " : "", or_empty(explanation), blank, more, unit, blank,
               more, unit);
-    if (streq(result.get(), "start-limit"))
+    if (streq_any(result.get(), "start-limit", "start-limit-hit"))
         log_info("To force a start use \"corvanectl%s%s reset-failed %s\"\n"
                  "followed by \"corvanectl%s%s start %s\" again.",
                  blank, more, unit, blank, more, unit);
@@ -151,6 +152,8 @@ static int evaluate_result(BusWaitForJobs *d, bool quiet, const char *const *ext
         else
             log_error("Job failed. See \"kestrinctl -xe\" for details.");
     }
+    if (streq(result, "failed"))
+        return -EIO;
     return log_debug_errno(synthetic_errno(EIO),
                            "Unexpected job result, assuming server side newer than us: %s", result);
 }

@@ -70,6 +70,9 @@ static int map_property(cv_bus_message *m, const BusPropertiesMap *map, BusMapFl
     if (!map->member)
         return cv_bus_message_skip(m, "v");
     TRY(cv_bus_message_peek_type(m, nullptr, &contents));
+    if (!map->set && !streq(contents, map->signature)) // the field is made for that type alone
+        return log_debug_errno(synthetic_errno(EINVAL), "Property %s has the type '%s' instead of '%s'.",
+                               member, contents, map->signature);
     TRY(cv_bus_message_enter_container(m, 'v', contents));
     void *field = static_cast<uint8_t *>(userdata) + map->offset;
     TRY(map->set ? map->set(cv_bus_message_get_bus(m), member, m, error, field) : map_value(m, flags, field));

@@ -135,7 +135,7 @@ static constexpr SettingNames socket_settings[] = {
      {"TimeoutSec", "KeepAliveTimeSec", "KeepAliveIntervalSec", "DeferAcceptSec", "TriggerLimitIntervalSec",
       "PollLimitIntervalSec"}},
     {bus_append_parse_size, {"ReceiveBuffer", "SendBuffer", "PipeSize"}},
-    {bus_append_exec_command, {"ExecStartPre", "ExecStartPost", "ExecReload", "ExecStopPost"}},
+    {bus_append_exec_command, {"ExecStartPre", "ExecStartPost", "ExecReload", "ExecStopPre", "ExecStopPost"}},
     {bus_append_string,
      {"SmackLabel", "SmackLabelIPIn", "SmackLabelIPOut", "TCPCongestion", "BindIPv6Only", "BindToDevice",
       "FileDescriptorName", "SocketUser", "SocketGroup", "Timestamping"}},

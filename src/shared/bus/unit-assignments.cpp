@@ -44,7 +44,10 @@ int bus_append_unit_property_assignment(cv_bus_message *m, UnitType type, const 
     if (!name)
         return log_oom();
     const int r = append_assignment(m, type, name.get(), equals + 1);
-    return r == 0 ? log_error_errno(-EINVAL, "Unknown assignment: %s", assignment) : r;
+    if (r != 0)
+        return r;
+    const bool is_secret = startswith(name.get(), "SetCredential");
+    return log_error_errno(-EINVAL, "Unknown assignment: %s", is_secret ? name.get() : assignment);
 }
 
 int bus_append_unit_property_assignment_many(cv_bus_message *m, UnitType type, char **assignments) {

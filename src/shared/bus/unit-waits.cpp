@@ -149,13 +149,16 @@ static int read_job_id(cv_bus *, const char *, cv_bus_message *m, cv_bus_error *
     return 0;
 }
 
-static int take_properties(WaitForItem *item, cv_bus_message *m) {
-    static constexpr BusPropertiesMap map[] = {
-        {"ActiveState", "s", nullptr, offsetof(WaitForItem, active_state)},
-        {"Job", "(uo)", read_job_id, offsetof(WaitForItem, job_id)},
-        {"CleanResult", "s", nullptr, offsetof(WaitForItem, clean_result)},
-        {},
-    };
+// What became of a cleaning is told by the interface of the unit's type.
+static constexpr BusPropertiesMap unit_properties[] = {
+    {"ActiveState", "s", nullptr, offsetof(WaitForItem, active_state)},
+    {"Job", "(uo)", read_job_id, offsetof(WaitForItem, job_id)},
+    {"CleanResult", "s", nullptr, offsetof(WaitForItem, clean_result)},
+    {},
+};
+static constexpr const BusPropertiesMap *type_properties = unit_properties + 2;
+
+static int take_properties(WaitForItem *item, cv_bus_message *m, const BusPropertiesMap *map) {
     TRY(bus_message_map_all_properties(m, map, BUS_MAP_STRDUP, nullptr, item));
     BusWaitForUnits *d = item->parent;
     if (is_done(item))
@@ -171,9 +174,11 @@ static int note_properties_changed(cv_bus_message *m, void *userdata, cv_bus_err
         log_debug_errno(r, "Failed to parse PropertiesChanged signal: %m");
         return 0;
     }
-    if (!streq(interface, UNIT_INTERFACE))
+    auto *item = static_cast<WaitForItem *>(userdata);
+    const bool is_unit = streq(interface, UNIT_INTERFACE);
+    if (!is_unit && !(item->flags & BUS_WAIT_FOR_MAINTENANCE_END))
         return 0;
-    r = take_properties(static_cast<WaitForItem *>(userdata), m);
+    r = take_properties(item, m, is_unit ? unit_properties : type_properties);
     if (r < 0)
         log_debug_errno(r, "Failed to process PropertiesChanged signal: %m");
     return 0;
@@ -190,7 +195,7 @@ static int note_all_properties(cv_bus_message *m, void *userdata, cv_bus_error *
         check_ready(d);
         return 0;
     }
-    const int r = take_properties(item, m);
+    const int r = take_properties(item, m, unit_properties);
     if (r < 0)
         log_debug_errno(r, "Failed to process GetAll method reply: %m");
     return 0;
@@ -218,13 +223,16 @@ int bus_wait_for_units_add_unit(BusWaitForUnits *d, const char *unit, BusWaitFor
             return log_debug_errno(r, "Failed to add reference to unit %s: %m", unit);
         item->flags |= BUS_WAIT_REFFED;
     }
+    OnExit unref([&] {
+        if (!(flags & BUS_WAIT_REFFED))
+            (void) call_unit(bus, item->bus_path, "Unref");
+    });
     // The signals come first: no change is missed between them and the answer.
     r = cv_bus_match_signal_async(bus, &item->slot_properties_changed, bus_corvane_mgr->destination,
                                   item->bus_path, PROPERTIES_INTERFACE, "PropertiesChanged",
                                   note_properties_changed, nullptr, item.get());
     if (r < 0)
         return log_debug_errno(r, "Failed to request match for PropertiesChanged signal: %m");
-    // What became of a cleaning is told by the interface of the unit's type.
     r = cv_bus_call_method_async(bus, &item->slot_get_all, bus_corvane_mgr->destination, item->bus_path,
                                  PROPERTIES_INTERFACE, "GetAll", note_all_properties, item.get(), "s",
                                  flags & BUS_WAIT_FOR_MAINTENANCE_END ? "" : UNIT_INTERFACE);
@@ -233,6 +241,7 @@ int bus_wait_for_units_add_unit(BusWaitForUnits *d, const char *unit, BusWaitFor
     TRY(hashmap_ensure_put(InOut(d->items), &string_hash_ops, item->bus_path, item.get()));
     d->state = BUS_WAIT_RUNNING;
     item->parent = d;
+    unref.dismiss();
     (void) item.release();
     return 0;
 }

@@ -2,6 +2,8 @@
 
 #include "basic/files/file-reading.h"
 #include "basic/files/file-writing.h"
+#include "basic/files/ownership.h"
+#include "basic/files/syncing.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
@@ -136,6 +138,19 @@ static int put_text(EditFile &file, const char *temp, FILE *f) {
                  : 0;
 }
 
+// An existing file keeps its owner and mode. A new one is no more open than the file that it begins with.
+static int set_rights(const EditFile &file, int fd) {
+    struct stat status;
+    if (stat(file.path, &status) >= 0) {
+        const int r = fchmod_and_chown(fd, status.st_mode & 0777, status.st_uid, status.st_gid);
+        if (r != -EPERM)
+            return r;
+        status.st_mode = 0600; // somebody else's file in a folder of ours
+    } else if (!file.original_path || stat(file.original_path, &status) < 0)
+        status.st_mode = 0644;
+    return fchmod(fd, 0600 | (status.st_mode & 0044)) < 0 ? -errno : 0;
+}
+
 static int make_copy(EditFile &file) {
     int r = mkdirat_parents_label(AT_FDCWD, file.path, 0755);
     if (r < 0)
@@ -146,8 +161,9 @@ static int make_copy(EditFile &file) {
     if (r < 0)
         return log_error_errno(r, "Failed to create temporary file for '%s': %m", file.path);
     OnExit remove([&] { (void) unlink(temp.get()); });
-    if (fchmod(fileno(f.get()), 0644) < 0)
-        return log_error_errno(errno, "Failed to change mode of temporary file '%s': %m", temp.get());
+    r = set_rights(file, fileno(f.get()));
+    if (r < 0)
+        return log_error_errno(r, "Failed to change mode of temporary file '%s': %m", temp.get());
 
     TRY(put_text(file, temp.get(), f.get()));
     r = fflush_and_check(f.get());
@@ -244,6 +260,9 @@ static int install(EditFile &file) {
         if (r < 0)
             return log_error_errno(r, "Failed to strip temporary file '%s': %m", file.temp);
     }
+    r = fsync_path_at(AT_FDCWD, file.temp);
+    if (r < 0)
+        return log_error_errno(r, "Failed to sync temporary file '%s': %m", file.temp);
     if (rename(file.temp, file.path) < 0)
         return log_error_errno(errno, "Failed to rename temporary file '%s' to target file '%s': %m",
                                file.temp, file.path);

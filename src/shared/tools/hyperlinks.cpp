@@ -37,6 +37,23 @@ int terminal_urlify_man(const char *page, const char *section, char **ret) {
     return terminal_urlify(url.get(), text.get(), ret);
 }
 
+// What would end the link, reach the terminal as a command or lead to another file.
+static bool needs_escape(char c) { return c <= ' ' || c > '~' || strchr("%#?", c); }
+
+static OwnedString escape_for_url(const char *path) {
+    OwnedString result(allocate<char>(3 * strlen(path) + 1));
+    if (!result)
+        return result;
+    char *end = result.get();
+    for (; *path; path++)
+        if (needs_escape(*path))
+            end += sprintf(end, "%%%02X", static_cast<unsigned char>(*path));
+        else
+            *end++ = *path;
+    *end = 0;
+    return result;
+}
+
 int file_url_from_path(const char *path, char **ret) {
     check(path && ret);
     struct utsname host;
@@ -47,7 +64,8 @@ int file_url_from_path(const char *path, char **ret) {
         TRY(path_make_absolute_cwd(path, Out(absolute)));
         path = absolute.get();
     }
-    OwnedString url = TRY_NEW(strjoin("file://", host.nodename, path));
+    const OwnedString escaped = TRY_NEW(escape_for_url(path));
+    OwnedString url = TRY_NEW(strjoin("file://", host.nodename, escaped.get()));
     *ret = url.release();
     return 0;
 }

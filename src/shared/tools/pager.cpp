@@ -35,6 +35,8 @@ struct Redirection {
 };
 
 static pid_t pager_pid;
+static struct sigaction interrupt_action; // while the pager alone gets the signal
+static bool ignores_interrupt;
 static constinit Redirection output{STDOUT_FILENO, &stdout}, errors{STDERR_FILENO, &stderr};
 
 int Redirection::lead_to(int target) {
@@ -247,8 +249,11 @@ void pager_open(PagerFlags flags) {
     if (read_pager_name(names, &name) < 0)
         return;
     const bool quits_on_interrupt = !streq(name.get(), "less") || strchr(less_options.get(), 'K');
-    if (!quits_on_interrupt)
-        (void) ignore_signals(SIGINT); // it is meant for the pager alone
+    if (!quits_on_interrupt) {
+        struct sigaction ignored = {};
+        ignored.sa_handler = SIG_IGN;
+        ignores_interrupt = sigaction(SIGINT, &ignored, &interrupt_action) >= 0;
+    }
     log_debug("Pager executable is \"%s\", options \"%s\", quit_on_interrupt: %s", or_none(name.get()),
               less_options.get(), yes_no(quits_on_interrupt));
 }
@@ -262,6 +267,9 @@ void pager_close(void) {
     pager_pid = 0;
     (void) kill(pid, SIGCONT);
     (void) wait_for_terminate(pid, nullptr);
+    if (ignores_interrupt)
+        (void) sigaction(SIGINT, &interrupt_action, nullptr);
+    ignores_interrupt = false;
 }
 
 bool pager_have(void) { return pager_pid > 0; }

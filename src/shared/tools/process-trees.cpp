@@ -220,7 +220,10 @@ int show_cgroup_and_extra(const char *controller, const char *path, const char *
     PidList others;
     for (unsigned i = 0; i < n_extra_pids; i++) {
         OwnedString group;
-        TRY(cg_pid_get_path(controller, extra_pids[i], Out(group)));
+        const int r = cg_pid_get_path(controller, extra_pids[i], Out(group));
+        if (r == -ESRCH) // it has just ended
+            continue;
+        TRY(r);
         if (!path_startswith(group.get(), path))
             TRY(others.add(extra_pids[i]));
     }
@@ -372,7 +375,7 @@ static int read_processes(cv_bus_message *reply, OwnedBlock<UnitProcess> *ret, s
         if (TRY(cv_bus_message_read(reply, "(sus)", &group, &pid, &command)) == 0)
             break;
         group = empty_to_root(group);
-        if (!path_is_absolute(group) || pid == 0 || pid > INT32_MAX) {
+        if (!path_is_absolute(group) || !path_is_valid(group) || pid == 0 || pid > INT32_MAX) {
             log_warning_errno(synthetic_errno(EINVAL),
                               "Invalid process description in GetUnitProcesses reply: cgroup=\"%s\" pid=%u "
                               "command=\"%s\", ignoring: %m",

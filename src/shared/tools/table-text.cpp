@@ -66,6 +66,7 @@ const char *table_data_format(Table *t, TableData *d, bool avoid_uppercasing, si
         (!holds_text(d->type) || d->formatted_uppercase == uppercase))
         return d->formatted.get();
 
+    d->formatted.reset();
     d->formatted_for_width = column_width;
     d->formatted_uppercase = uppercase;
     if (wrapped)

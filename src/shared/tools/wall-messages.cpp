@@ -4,6 +4,7 @@
 #include "basic/io/transfer-loops.h"
 #include "basic/system/host-names.h"
 #include "basic/terminal/terminal-device.h"
+#include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/time/time-values.h"
@@ -56,6 +57,8 @@ static int send_to_logins(Broadcast &broadcast) {
             continue;
         const OwnedString line = TRY_NEW(OwnedString(strndup(entry->ut_line, sizeof entry->ut_line)));
         const OwnedString tty = TRY_NEW(strjoin(startswith(line.get(), "/dev/") ? "" : "/dev/", line.get()));
+        if (!path_is_normalized(tty.get())) // it may lead out of /dev
+            continue;
         static constexpr decltype(entry->ut_addr_v6) no_address = {};
         broadcast.send(tty.get(), memcmp(entry->ut_addr_v6, no_address, sizeof no_address) == 0);
     }

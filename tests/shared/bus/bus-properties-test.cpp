@@ -105,9 +105,15 @@ TEST(PropertyMaps, FillARecord) {
     EXPECT_EQ(record.ratio, 0.5);
     EXPECT_EQ(record.untouched, 4);
 
-    const Letter odd;
-    ASSERT_GE(cv_bus_message_append(odd, "a{sv}", 1u, "Count", "(i)", 1), 0);
-    EXPECT_EQ(bus_message_map_all_properties(odd.opened(), map, BUS_MAP_STRDUP, nullptr, &record), -EOPNOTSUPP);
+    // A peer's types don't decide how much is written.
+    const Letter wide, number;
+    ASSERT_GE(cv_bus_message_append(wide, "a{sv}", 1u, "Count", "t", UINT64_MAX), 0);
+    ASSERT_GE(cv_bus_message_append(number, "a{sv}", 1u, "Name", "t", uint64_t(1)), 0);
+    for (const Letter *odd : {&wide, &number})
+        EXPECT_EQ(bus_message_map_all_properties(odd->opened(), map, BUS_MAP_STRDUP, nullptr, &record),
+                  -EINVAL);
+    EXPECT_EQ(record.count, -3);
+    EXPECT_STREQ(record.name.get(), "n");
 }
 
 std::string printed(const Letter &letter, std::vector<const char *> filter = {}, BusPrintPropertyFlags flags = {},

@@ -18,7 +18,7 @@ int play_manager(cv_bus_message *m) {
     cv_bus *bus = cv_bus_message_get_bus(m);
     if (cv_bus_message_is_method_call(m, nullptr, "Get"))
         return cv_bus_reply_method_return(
-            m, "v", "s", strstr(cv_bus_message_get_path(m), "often") ? "start-limit" : "unheard-of");
+            m, "v", "s", strstr(cv_bus_message_get_path(m), "often") ? "start-limit-hit" : "unheard-of");
     const char *unit, *result;
     if (!cv_bus_message_is_method_call(m, bus_corvane_mgr->interface, "Start"))
         return 0;

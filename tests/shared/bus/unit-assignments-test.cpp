@@ -98,6 +98,7 @@ TEST(UnitAssignments, TimersPathsAndMounts) {
         {"OnCalendar=daily", "TimersCalendar a(ss) [('OnCalendar' 'daily')]"},
         {"AccuracySec=1", "AccuracyUSec t 1000000"},
         {"Nice=5", "Unknown assignment: Nice=5"},
+        {"SetCredential=token:secret", "Unknown assignment: SetCredential"},
     };
     expect_sent(UNIT_TIMER, timers);
     static constexpr Case paths[] = {
@@ -144,6 +145,7 @@ TEST(UnitAssignments, Commands) {
     };
     expect_sent(UNIT_SERVICE, cases);
     static constexpr Case socket[] = {
+        {"ExecStopPre=/x", "ExecStopPre a(sasb) [('/x' ['/x'] false)]"},
         {"ExecStopPost=!/x", "ExecStopPostEx a(sasas) [('/x' ['/x'] ['no-setuid'])]"}};
     expect_sent(UNIT_SOCKET, socket);
 }
@@ -199,6 +201,7 @@ TEST(UnitAssignments, Processes) {
         {"SetCredentialEncrypted=t:YW Jj", "SetCredentialEncrypted a(say) [('t' [97 98 99])]"},
         {"SetCredentialEncrypted=t:?", "Failed to base64 decode encrypted credential: "},
         {"LoadCredential=cert", "LoadCredential a(ss) [('cert' 'cert')]"},
+        {"LoadCredential=cert:", "LoadCredential a(ss) [('cert' 'cert')]"},
         {"LoadCredential=cert:/etc/ssl/c:1.pem", "LoadCredential a(ss) [('cert' '/etc/ssl/c:1.pem')]"},
         {"ImportCredential=a.*", "ImportCredential as ['a.*']"},
         {"LogExtraFields=A=b", "LogExtraFields aay [[65 61 98]]"},
@@ -223,6 +226,10 @@ TEST(UnitAssignments, Processes) {
         {"CapabilityBoundingSet=~CAP_SYS_ADMIN", "CapabilityBoundingSet t 18446744073707454463"},
         {"SystemCallFilter=~@mount 'write:kill'", "SystemCallFilter (bas) (false ['@mount' 'write:kill'])"},
         {"SystemCallFilter=", "SystemCallFilter (bas) (true [])"},
+        {"RestrictAddressFamilies=", "RestrictAddressFamilies (bas) (false [])"},
+        {"RestrictAddressFamilies=none", "RestrictAddressFamilies (bas) (true [])"},
+        {"RestrictAddressFamilies=~AF_UNIX", "RestrictAddressFamilies (bas) (false ['AF_UNIX'])"},
+        {"RestrictNamespaces=", "RestrictNamespaces t 2114060288"},
         {"RestrictNamespaces=yes", "RestrictNamespaces t 0"},
         {"RestrictNamespaces=no", "RestrictNamespaces t 2114060288"},
         {"RestrictNamespaces=~net", "RestrictNamespaces t 1040318464"},

@@ -33,7 +33,12 @@ struct Story {
         TRY(cv_bus_message_new_signal(cv_bus_message_get_bus(call), Out(m), cv_bus_message_get_path(call),
                                       "org.freedesktop.DBus.Properties", "PropertiesChanged"));
         TRY(cv_bus_message_append(m.get(), "s", interface));
-        TRY(tell(m.get(), status));
+        // The type's interface knows what became of a cleaning, and nothing about the unit.
+        const bool is_unit = strcmp(interface, UNIT) == 0;
+        TRY(is_unit ? cv_bus_message_append(m.get(), "a{sv}", 2u, "ActiveState", "s", status.active, "Job",
+                                            "(uo)", status.job, "/")
+                    : cv_bus_message_append(m.get(), "a{sv}", 2u, "ActiveState", "s", "inactive",
+                                            "CleanResult", "s", status.clean));
         TRY(cv_bus_message_append(m.get(), "as", 0u));
         return cv_bus_message_send(m.get());
     }
@@ -50,10 +55,9 @@ struct Story {
         TRY(cv_bus_message_new_method_return(m, Out(reply)));
         TRY(tell(reply.get(), states[0]));
         TRY(cv_bus_message_send(reply.get()));
-        // Another interface of the same object says nothing about the unit.
-        TRY(change(m, "org.freedesktop.corvane1.Service", {"inactive", 0, "success"}));
         for (size_t i = 1; i < states.size(); ++i)
-            TRY(change(m, UNIT, states[i]));
+            for (const char *interface : {"org.freedesktop.corvane1.Service", UNIT})
+                TRY(change(m, interface, states[i]));
         return 1;
     }
 };

@@ -70,6 +70,28 @@ TEST(FileEditing, NothingChangesWithoutAResult) {
     }
 }
 
+TEST(FileEditing, SecretsStaySecret) {
+    ScratchFolder folder;
+    const std::string old = folder.file("etc/old", "old"), origin = folder.file("usr/new", "origin"),
+                      fresh = folder.path("etc/new"), open = folder.path("etc/open");
+    ASSERT_EQ(chmod(old.c_str(), 0640), 0);
+    ASSERT_EQ(chmod(origin.c_str(), 0400), 0);
+    const std::string modes = folder.path("modes");
+    run_with_editor(folder, "vi", "stat -c %a \"$@\" >" + modes + "; for f; do echo more >>\"$f\"; done\n",
+                    [&] {
+                        EditFileContext context = {};
+                        EXPECT_EQ(edit_files_add(&context, old.c_str(), nullptr, nullptr), 1);
+                        EXPECT_EQ(edit_files_add(&context, fresh.c_str(), origin.c_str(), nullptr), 1);
+                        EXPECT_EQ(edit_files_add(&context, open.c_str(), nullptr, nullptr), 1);
+                        EXPECT_EQ(do_edit_files_and_install(&context), 0);
+                        edit_file_context_done(&context);
+                    });
+    EXPECT_EQ(text_of_file(modes), "640\n600\n644\n");
+    struct stat status;
+    ASSERT_EQ(stat(old.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 07777, 0640u);
+}
+
 TEST(FileEditing, BeginsWithTheOriginalWhereAskedTo) {
     ScratchFolder folder;
     const std::string old = folder.file("a", "old"), origin = folder.file("b", " origin ");

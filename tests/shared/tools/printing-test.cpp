@@ -29,6 +29,9 @@ TEST(Hyperlinks, ToFilesNameTheHost) {
         OwnedString link;
         EXPECT_EQ(terminal_urlify_path("lib", nullptr, Out(link)), 0);
         EXPECT_EQ(link.get(), std::string("\033]8;;file://") + host.nodename + "/usr/lib\alib\033]8;;\a");
+        EXPECT_EQ(terminal_urlify_path("/a b/50%\a#\xff", "x", Out(link)), 0);
+        EXPECT_EQ(link.get(),
+                  std::string("\033]8;;file://") + host.nodename + "/a%20b/50%25%07%23%FF\ax\033]8;;\a");
         EXPECT_EQ(terminal_urlify_path("", "x", Out(link)), -EINVAL);
     });
 }
