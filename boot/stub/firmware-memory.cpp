@@ -176,3 +176,10 @@ EfiStatus stub_adjust_memory_attributes(uint64_t start, uint64_t size) {
         unprotect_with_dxe(protection_services.dxe, start, size);
     return EFI_SUCCESS;
 }
+
+void stub_restore_memory_attributes(uint64_t start, uint64_t size) {
+    const uint64_t first = round_down(start, FIRMWARE_PAGE);
+    if (EfiMemoryAttributes *protocol = protection_services.attributes)
+        protocol->ClearMemoryAttributes(protocol, first, round_up(start + size, FIRMWARE_PAGE) - first,
+                                        EFI_MEMORY_RO);
+}

@@ -65,3 +65,5 @@ extern ProtectionServices protection_services;
 
 // Makes pages that hold code executable and, where the firmware can, read-only.
 EfiStatus stub_adjust_memory_attributes(uint64_t start, uint64_t size);
+// Makes them writable again, for the next owner.
+void stub_restore_memory_attributes(uint64_t start, uint64_t size);

@@ -35,8 +35,9 @@ EfiStatus load_from_loader(uint64_t hard_limit, InitrdTable &initrd) {
     uint64_t address = 0;
     if (size > 0) {
         TRY_EFI(stub_pages_alloc_below(size, &address, hard_limit));
+        const size_t allocated = size; // a file that has grown meanwhile changes the size
         if (loader->LoadFile(loader, path, false, &size, at_address<void>(address)) != EFI_SUCCESS) {
-            stub_pages_free(size, address);
+            stub_pages_free(allocated, address);
             return EFI_LOAD_ERROR;
         }
     }

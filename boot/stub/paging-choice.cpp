@@ -52,9 +52,16 @@ EfiStatus efi_setup_5level_paging() {
     target += static_cast<uint32_t>(pages);
     memcpy(code + paging_trampoline.patch_offset, &target, sizeof target);
 
-    TRY_EFI(stub_adjust_memory_attributes(pages, FIRMWARE_PAGE));
     switch_pages = pages;
-    return EFI_SUCCESS;
+    return stub_adjust_memory_attributes(pages, FIRMWARE_PAGE);
+}
+
+void stub_paging_give_up() {
+    if (!switch_pages)
+        return;
+    stub_restore_memory_attributes(switch_pages, FIRMWARE_PAGE);
+    stub_pages_free(2 * FIRMWARE_PAGE, switch_pages);
+    switch_pages = 0;
 }
 
 void stub_paging_switch() {

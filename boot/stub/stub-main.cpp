@@ -50,6 +50,12 @@ EfiStatus make_boot_parameters(EfiLoadedImage *image, boot_params **ret) {
     return EFI_SUCCESS;
 }
 
+void free_boot_parameters(boot_params *parameters) {
+    stub_pool_free(at_address<void>(command_line_address(*parameters)));
+    stub_pages_free(sizeof *parameters, address_of(parameters));
+    boot_parameters = nullptr;
+}
+
 void find_protection_services() {
     protection_services = {};
     auto *dxe = static_cast<EfiDxeServices *>(stub_config_table_find(EfiDxeServices::GUID));
@@ -100,25 +106,38 @@ KernelPlace choose_place(boot_params &parameters, const char *memory_option) {
     return place;
 }
 
-EfiStatus place_kernel(const KernelPlace &place, uint64_t *ret_entry) {
+// The kernel's memory. The firmware gets it back when the kernel can't be started.
+struct PlacedKernel {
+    uint64_t address = 0, size = 0, entry = 0;
+
+    PlacedKernel() = default;
+    PlacedKernel(const PlacedKernel &) = delete;
+    ~PlacedKernel() {
+        for (const KernelRange &range : payload_facts.protected_ranges)
+            if (size > 0 && range.size > 0)
+                stub_restore_memory_attributes(address + range.offset, range.size);
+        stub_pages_free(size, address);
+    }
+};
+
+EfiStatus place_kernel(const KernelPlace &place, PlacedKernel &kernel) {
     const uint64_t size = kernel_room(payload_facts);
-    uint64_t address;
     TRY_EFI(stub_pages_alloc_random({.size = size,
                                      .alignment = KERNEL_ALIGNMENT,
                                      .random = place.random,
                                      .type = EFI_LOADER_CODE,
                                      .lowest = KERNEL_ALIGNMENT,
                                      .highest = NO_MEMORY_LIMIT},
-                                    &address));
-    const uint64_t entry = unpack_kernel_payload(address, place.virtual_address, stub_decompress_failed);
-    if (entry == UNPACK_FAILED) {
-        stub_pages_free(size, address);
+                                    &kernel.address));
+    kernel.size = size;
+    const uint64_t entry =
+        unpack_kernel_payload(kernel.address, place.virtual_address, stub_decompress_failed);
+    if (entry == UNPACK_FAILED)
         return EFI_LOAD_ERROR;
-    }
     for (const KernelRange &range : payload_facts.protected_ranges)
         if (range.size > 0)
-            TRY_EFI(stub_adjust_memory_attributes(address + range.offset, range.size));
-    *ret_entry = address + entry;
+            TRY_EFI(stub_adjust_memory_attributes(kernel.address + range.offset, range.size));
+    kernel.entry = kernel.address + entry;
     return EFI_SUCCESS;
 }
 
@@ -162,6 +181,7 @@ EfiStatus leave_firmware(EfiHandle image, boot_params &parameters) {
 // Returns only when the kernel can't be started.
 EfiStatus start_kernel(EfiHandle handle, EfiLoadedImage *image, boot_params &parameters) {
     find_protection_services();
+    const OnExit give_up_paging(stub_paging_give_up);
     if (const EfiStatus status = efi_setup_5level_paging(); status != EFI_SUCCESS) {
         stub_log(STUB_ERROR "efi_setup_5level_paging() failed!\n");
         return status;
@@ -177,8 +197,8 @@ EfiStatus start_kernel(EfiHandle handle, EfiLoadedImage *image, boot_params &par
         parameters.hdr.xloadflags |= XLOADFLAG_MEM_ENCRYPTION;
 
     boot_parameters = &parameters;
-    uint64_t entry;
-    if (const EfiStatus status = place_kernel(choose_place(parameters, memory_option), &entry);
+    PlacedKernel kernel;
+    if (const EfiStatus status = place_kernel(choose_place(parameters, memory_option), kernel);
         status != EFI_SUCCESS) {
         stub_log(STUB_ERROR "Failed to decompress kernel\n");
         return status;
@@ -190,7 +210,7 @@ EfiStatus start_kernel(EfiHandle handle, EfiLoadedImage *image, boot_params &par
         return status;
     }
     stub_paging_switch();
-    processor_enter_kernel(entry, &parameters);
+    processor_enter_kernel(kernel.entry, &parameters);
 }
 
 [[noreturn]] void end_image(EfiHandle image, EfiStatus status) {
@@ -216,5 +236,7 @@ void efi_stub_entry(EfiHandle handle, EfiSystemTable *table, boot_params *parame
     }
     const EfiStatus status = start_kernel(handle, image, *parameters);
     stub_log(STUB_ERROR "efi_stub_entry() failed!\n");
+    if (image)
+        free_boot_parameters(parameters);
     end_image(handle, status);
 }

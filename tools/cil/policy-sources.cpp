@@ -70,6 +70,8 @@ int add_file(cil_db_t *db, const char *path) {
     if (fstat(fileno(file.get()), &status) < 0)
         return fail("Could not stat file: %s\n", path);
     const auto size = static_cast<size_t>(status.st_size);
+    if (size > UINT32_MAX - 2) // the library counts in 32 bits, with two bytes of its own
+        return fail("File is too large: %s\n", path);
     OwnedBytes text(static_cast<char *>(malloc(size)));
     if (!text && size > 0)
         return fail("Out of memory\n", path);

@@ -159,6 +159,8 @@ TEST(Start, FailuresEndTheImage) {
         EXPECT_EQ(end.how, End::Exit) << name;
         EXPECT_EQ(end.value, status) << name;
         EXPECT_EQ(start.firmware.console, console) << name;
+        // The firmware frees nothing of an ended image. One that was half left holds on to the RAM disk.
+        EXPECT_EQ(start.firmware.blocks_in_use(), start.firmware.count("ExitBootServices") ? 3u : 0u) << name;
     }
 }
 

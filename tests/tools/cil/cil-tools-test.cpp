@@ -83,6 +83,7 @@ TEST_F(PolicyTools, CommandLines) {
         {"cilparse", 1, HasSubstr("Phase must be parse, \n"), "No cil files specified\n"},
         {"cilparse a.cil missing.cil", 255, "", "Could not open file: missing.cil\n"},
         {"cilparse empty.cil", 255, "", "Failure reading file: empty.cil\n"},
+        {"truncate -s 5G huge.cil && cilparse huge.cil", 255, "", "File is too large: huge.cil\n"},
         {"cilparse folder", 255, "", "Failure reading file: folder\n"},
         {"cilparse -o folder a.cil", 255, "", "Failure opening file folder for writing\n"},
         {"cilparse -A parse a.cil >/dev/full", 255, "", "Failed to write AST\n"},
