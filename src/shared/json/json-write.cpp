@@ -9,6 +9,7 @@
 
 #include <charconv>
 #include <emmintrin.h>
+#include <malloc.h>
 
 #define STRING_COLOR "\033[0;32m"
 #define NUMBER_COLOR "\033[0;1;34m"
@@ -50,6 +51,19 @@ public:
         end = start_;
     }
     int hand_over(char **ret);
+
+    // Goes on in a block of the caller's, who takes it back.
+    void resume(char *block, size_t used) {
+        start_ = block;
+        end = block + used;
+        limit_ = block + malloc_usable_size(block);
+    }
+    char *release() {
+        char *block = start_;
+        start_ = end = few_;
+        limit_ = few_ + sizeof(few_);
+        return block;
+    }
 
     bool secret = false; // what is given up is erased
 
@@ -102,10 +116,9 @@ int Output::hand_over(char **ret) {
     if (start_ == few_ || secret)
         *ret = static_cast<char *>(TRY_NEW(memdup(start_, length + 1)));
     else {
-        char *fitted = static_cast<char *>(realloc(start_, length + 1));
+        char *const fitted = static_cast<char *>(realloc(start_, length + 1));
         *ret = fitted ? fitted : start_;
-        start_ = end = few_;
-        limit_ = few_ + sizeof(few_);
+        (void) release();
     }
     return static_cast<int>(length);
 }
@@ -352,4 +365,25 @@ int json_variant_format(JsonVariant *v, JsonFormatFlags flags, char **ret) {
         return -ENOEXEC;
     return write(v, flags, nullptr, nullptr,
                  [&](Output &output, int r) { return r < 0 ? r : output.hand_over(ret); });
+}
+
+int json_variant_append_text(JsonVariant *v, char **block, size_t used, bool secret) {
+    check_return(v && block, -EINVAL);
+    if (!*block && !greedy_realloc(*block, 1))
+        return -ENOMEM;
+    Writer writer(nullptr, {}, nullptr);
+    Output &output = writer.output;
+    output.resume(*block, used);
+    output.secret = secret;
+    int r = writer.document(v, false);
+    if (r >= 0)
+        r = output.put('\0');
+    const char *end = output.end;
+    *block = output.release();
+    const size_t size = static_cast<size_t>(end - *block) - used;
+    if (r >= 0 && size <= INT_MAX)
+        return static_cast<int>(size) - 1;
+    if (output.secret)
+        explicit_bzero(*block + used, size);
+    return r < 0 ? r : -EFBIG;
 }

@@ -26,4 +26,7 @@ CV_API_BEGIN
 int json_variant_dump(JsonVariant *v, JsonFormatFlags flags, FILE *f, const char *prefix);
 // Returns the length of the new text.
 int json_variant_format(JsonVariant *v, JsonFormatFlags flags, char **ret);
+// Writes compact text with its NUL behind the first bytes of a block on the heap, which grows as needed, and
+// returns its length. When those bytes are secret, no copy of them is left behind.
+int json_variant_append_text(JsonVariant *v, char **block, size_t used, bool secret);
 CV_API_END

@@ -17,6 +17,7 @@ struct VarlinkSymbol;
 
 constexpr usec_t VARLINK_DEFAULT_TIMEOUT_USEC = 45 * USEC_PER_SEC;
 constexpr size_t VARLINK_BUFFER_MAX = size_t{16} << 20;
+constexpr size_t VARLINK_KEPT_MAX = size_t{4} << 20; // larger buffers are freed when they are empty
 constexpr size_t VARLINK_READ_SIZE = size_t{64} << 10; // how much room one read gets at most
 constexpr size_t VARLINK_FDS_MAX = 16 << 10;
 
@@ -66,6 +67,7 @@ struct VarlinkBuffer {
     size_t room() const;
     int make_room(size_t n); // behind the data
     void drop(size_t n);     // from the start of the data
+    void close_gap();
     void free();
 };
 
@@ -164,6 +166,7 @@ struct VarlinkServer {
     Hashmap *connections_by_uid = nullptr; // UID + 1 to how many
     void *userdata = nullptr;
     char *description = nullptr;
+    usec_t flush_deadline = USEC_INFINITY; // for all connections, when the loop ends
     unsigned connections_max = 0;
     unsigned connections_per_uid_max = 0;
     bool exit_on_idle = false;

@@ -470,7 +470,13 @@ static int defer_callback(cv_event_source *, void *userdata) {
 static int quit_callback(cv_event_source *, void *userdata) {
     auto *link = static_cast<Varlink *>(userdata);
     const usec_t limit = link->timeout == USEC_INFINITY ? VARLINK_DEFAULT_TIMEOUT_USEC : link->timeout;
-    (void) flush_until(link, usec_add(now(CLOCK_MONOTONIC), limit));
+    usec_t deadline = usec_add(now(CLOCK_MONOTONIC), limit);
+    if (link->server) { // whose connections share one limit: many such peers can't add theirs up
+        if (deadline < link->server->flush_deadline)
+            link->server->flush_deadline = deadline;
+        deadline = link->server->flush_deadline;
+    }
+    (void) flush_until(link, deadline);
     (void) varlink_close(link);
     return 1;
 }

@@ -509,6 +509,7 @@ int varlink_server_attach_event(VarlinkServer *server, cv_event *event, int64_t 
         }
     }
     server->event_priority = priority;
+    server->flush_deadline = USEC_INFINITY;
     return 0;
 }
 

@@ -37,6 +37,18 @@ void VarlinkBuffer::drop(size_t n) {
         explicit_bzero(begin(), n);
     size -= n;
     index = size == 0 ? 0 : index + n;
+    if (size == 0 && malloc_usable_size(bytes) > VARLINK_KEPT_MAX)
+        free();
+}
+
+// Moves no more than what has been used up since the last time.
+void VarlinkBuffer::close_gap() {
+    if (index == 0 || index < size)
+        return;
+    memcpy(bytes, begin(), size);
+    if (sensitive)
+        explicit_bzero(begin(), size);
+    index = 0;
 }
 
 void VarlinkBuffer::free() {
@@ -95,23 +107,20 @@ void varlink_clear_transfers(Varlink *link) {
 }
 
 static int varlink_format_json(Varlink *link, JsonVariant *message) {
-    OwnedSecret text;
-    const size_t size = static_cast<size_t>(TRY(json_variant_format(message, {}, Out(text)))) + 1;
     VarlinkBuffer &output = link->output;
-    if (output.size + size > VARLINK_BUFFER_MAX)
-        return -ENOBUFS;
-
+    output.close_gap();
+    const size_t size = static_cast<size_t>(TRY(json_variant_append_text(
+                            message, &output.bytes, output.index + output.size, output.sensitive))) +
+                        1;
     const bool sensitive = json_variant_holds_secrets(message);
-    varlink_log(link, "Sending message: %s", sensitive ? "<sensitive data>" : text.get());
-    if (output.size == 0) {
-        output.free();
-        output.bytes = text.release();
-        output.size = size;
-    } else {
-        TRY(output.make_room(size));
-        memcpy(output.end(), text.get(), size);
-        output.size += size;
+    if (output.size + size > VARLINK_BUFFER_MAX) {
+        if (sensitive)
+            explicit_bzero(output.end(), size);
+        output.drop(0);
+        return -ENOBUFS;
     }
+    varlink_log(link, "Sending message: %s", sensitive ? "<sensitive data>" : output.end());
+    output.size += size;
     output.sensitive = output.sensitive || sensitive;
     return 0;
 }

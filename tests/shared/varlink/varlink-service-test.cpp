@@ -2,6 +2,7 @@
 
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
+#include "basic/time/time-values.h"
 #include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-event/event-loop.h"
 #include "shared/containers/descriptor-set.h"
@@ -101,6 +102,10 @@ int count(Varlink *link, JsonVariant *, VarlinkMethodFlags flags, void *) {
             !(flags & VARLINK_METHOD_MORE))
             return 0;
     return varlink_replyb(link, JSON_BUILD_OBJECT(JSON_BUILD_PAIR_INTEGER("n", 3)));
+}
+int answer_at_length(Varlink *link, JsonVariant *, VarlinkMethodFlags, void *) {
+    const std::string text(1 << 20, 'x'); // more than any socket buffer holds
+    return varlink_replyb(link, JSON_BUILD_OBJECT(JSON_BUILD_PAIR_STRING("t", text.c_str())));
 }
 int wait_for_later(Varlink *link, JsonVariant *, VarlinkMethodFlags, void *) {
     pending = OwnedVarlink(varlink_ref(link));
@@ -393,6 +398,25 @@ TEST_F(VarlinkService, LivesThroughShortMemory) {
         if (fresh)
             varlink_server_close_connections(fresh.get());
     }
+}
+
+// Peers that ask and never read hold up the end of the program for one time limit, not for one each.
+TEST_F(VarlinkService, EndsInTimeWhateverPeersDo) {
+    constexpr usec_t limit = 50 * USEC_PER_MSEC;
+    OwnedFd peers[100];
+    ASSERT_EQ(varlink_server_bind_method(server.get(), "a.Long", answer_at_length), 0);
+    for (OwnedFd &peer : peers) {
+        Varlink *accepted;
+        ASSERT_EQ(varlink_server_add_connection(server.get(), connection_of(0, peer), &accepted), 0);
+        ASSERT_EQ(varlink_set_relative_timeout(accepted, limit), 0);
+        constexpr char call[] = R"({"method":"a.Long"})";
+        ASSERT_EQ(write(peer.get(), call, sizeof call), static_cast<ssize_t>(sizeof call));
+    }
+    turn();
+    const usec_t start = now(CLOCK_MONOTONIC);
+    ASSERT_EQ(cv_event_exit(loop.get(), 0), 0);
+    EXPECT_EQ(cv_event_loop(loop.get()), 0);
+    EXPECT_LT(now(CLOCK_MONOTONIC) - start, std::size(peers) * limit / 2);
 }
 
 TEST_F(VarlinkService, EndsTheLoopWhenIdle) {
