@@ -60,8 +60,10 @@ int fstab_filter_options(const char *options, const char *names, const char **re
         }
         name = matched;
         value.reset();
-        if (has_value && (ret_value || ret_values))
-            value = TRY_NEW(value_of(word.substr(strlen(matched) + 1)));
+        if (has_value && (ret_value || ret_values)) {
+            word.remove_prefix(strlen(matched) + 1);
+            value = TRY_NEW(value_of(word));
+        }
         if (ret_values)
             TRY(strv_take(InOut(values), static_cast<OwnedString &&>(value)));
     }
