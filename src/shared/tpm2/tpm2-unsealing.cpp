@@ -251,10 +251,12 @@ int tpm2_unseal(Tpm2Context *c, uint32_t hash_pcr_mask, uint16_t pcr_bank, const
                 const Tpm2PCRLockPolicy *pcrlock_policy, uint16_t primary_alg, const void *blob,
                 size_t blob_size, const void *known_policy_hash, size_t known_policy_hash_size,
                 const void *srk_buf, size_t srk_buf_size, void **ret_secret, size_t *ret_secret_size) {
-    check(c && blob && blob_size > 0 && ret_secret && ret_secret_size);
+    check(c && (blob || blob_size == 0) && ret_secret && ret_secret_size);
     check(known_policy_hash || known_policy_hash_size == 0);
     check(pubkey || (pubkey_size == 0 && pubkey_pcr_mask == 0));
     check(TPM2_PCR_MASK_VALID(hash_pcr_mask) && TPM2_PCR_MASK_VALID(pubkey_pcr_mask));
+    if (blob_size == 0) // tokens of disks come from anywhere
+        return log_debug_errno(synthetic_errno(EBADMSG), "There is no sealed key.");
     const usec_t start = now(CLOCK_MONOTONIC);
     if (pcr_bank == UINT16_MAX)
         TRY(tpm2_get_best_pcr_bank(c, hash_pcr_mask | pubkey_pcr_mask, &pcr_bank));

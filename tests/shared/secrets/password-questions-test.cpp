@@ -202,6 +202,21 @@ TEST(BootSplash, IsAskedAgainWhenItRemembersNothing) {
             EXPECT_EQ(requests, "c\0*\x02\x05Key?\0"s);
             EXPECT_EQ(texts(passwords), answers);
         }
+
+        // There is one byte for the length of the question.
+        std::string question(300, '\0');
+        std::thread splash([&] {
+            const OwnedFd fd(accept(listening.get(), nullptr, nullptr));
+            question.resize(static_cast<size_t>(read(fd.get(), question.data(), question.size())));
+            (void) !write(fd.get(), "\x05", 1);
+        });
+        std::string text = "x";
+        while (text.size() < 400)
+            text += "é";
+        OwnedSecrets passwords;
+        EXPECT_EQ(ask_password_plymouth(text.c_str(), 0, {}, nullptr, Out(passwords)), -ENOENT);
+        splash.join();
+        EXPECT_EQ(question, "*\x02\xfe" + text.substr(0, 253) + "\0"s);
     });
 }
 

@@ -2,6 +2,7 @@
 #include "fundamental/sha256-digest.h"
 #include "shared/tokens/openssl-objects.h"
 #include "shared/tokens/public-keys.h"
+#include "tests/support/isolated-case.h"
 
 #include <errno.h>
 #include <gtest/gtest.h>
@@ -9,6 +10,7 @@
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
+#include <unistd.h>
 
 namespace {
 
@@ -28,6 +30,19 @@ std::string fingerprint(EVP_PKEY *key) {
     PlainBytes digest;
     EXPECT_EQ(pubkey_fingerprint(key, EVP_sha256(), Out(digest.data), &digest.size), 0);
     return text_of(digest);
+}
+
+TEST(PublicKeys, NobodyIsAskedForAPassPhrase) {
+    const std::string text = "-----BEGIN PUBLIC KEY-----\nProc-Type: 4,ENCRYPTED\n"
+                             "DEK-Info: AES-128-CBC,00112233445566778899AABBCCDDEEFF\n\n"
+                             "AAAAAAAAAAAAAAAAAAAAAA==\n-----END PUBLIC KEY-----\n";
+    run_in_child([&] {
+        setsid(); // without a terminal the question would go to the standard streams
+        testing::internal::CaptureStderr();
+        OwnedKey key;
+        EXPECT_LT(openssl_pkey_from_pem(text.data(), text.size(), Out(key)), 0);
+        EXPECT_EQ(testing::internal::GetCapturedStderr().find("pass phrase"), std::string::npos);
+    });
 }
 
 TEST(PublicKeys, Rsa) {

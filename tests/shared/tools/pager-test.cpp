@@ -31,6 +31,7 @@ TEST(Pager, RunsWhereItIsWantedAndAllowed) {
         {"mine", nullptr, nullptr, {}, "less  LESS=FRSXMK SECURE=1\r\n"}, // nobody's login: only what is safe
         {nullptr, "no", nullptr, {}, "pager  LESS=FRSXMK SECURE=\r\n"},
         {"missing", "yes", nullptr, {}, "less  LESS=FRSXMK SECURE=1\r\n"},
+        {nullptr, "yes", "-Z", {}, "less  LESS=-Z SECURE=1\r\n"},
         {"cat", "0", nullptr, {}, ""},
         {"", "0", nullptr, {}, ""},
         {nullptr, "0", nullptr, PAGER_DISABLE, ""},
@@ -56,17 +57,19 @@ TEST(Pager, RunsWhereItIsWantedAndAllowed) {
             pager_open(flags);
             EXPECT_EQ(pager_have(), *begin != 0);
             pager_open(flags);
+            // Only less has a use for the signal, and only for as long as it runs.
+            const auto ignores_interrupt = [] {
+                struct sigaction interrupt = {};
+                return sigaction(SIGINT, nullptr, &interrupt) >= 0 && interrupt.sa_handler == SIG_IGN;
+            };
+            EXPECT_EQ(ignores_interrupt(), std::string(begin).starts_with("less  LESS=-Z"));
             dprintf(STDOUT_FILENO, "text\n");
             pager_close();
+            EXPECT_FALSE(ignores_interrupt());
             EXPECT_FALSE(pager_have());
             dprintf(STDOUT_FILENO, "after\n");
             EXPECT_EQ(terminal.output(), std::string(begin) + "text\r\nafter\r\n");
             EXPECT_EQ(open_descriptors(), descriptors);
-
-            struct sigaction interrupt;
-            EXPECT_EQ(sigaction(SIGINT, nullptr, &interrupt), 0);
-            const bool stays = std::string(begin).starts_with("less") && less && !strchr(less, 'K');
-            EXPECT_EQ(interrupt.sa_handler == SIG_IGN, stays);
         });
 }
 

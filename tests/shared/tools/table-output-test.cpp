@@ -166,6 +166,16 @@ TEST(TableOutput, FitsItsWidth) {
     });
 }
 
+TEST(TableOutput, CapitalsCanBeTakenBack) {
+    with_output("0", [] {
+        const OwnedTable t = table_new("name");
+        TableCell *cell = table_get_cell(t.get(), 0, 0);
+        EXPECT_EQ(shown(t), "NAME\n");
+        ASSERT_EQ(table_set_uppercase(t.get(), cell, false), 1);
+        EXPECT_EQ(shown(t), "name\n");
+    });
+}
+
 TEST(TableOutput, SortsAndSelects) {
     with_output("0", [] {
         const OwnedTable t = table_new("name", "on", "n");

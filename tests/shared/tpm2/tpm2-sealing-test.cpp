@@ -245,6 +245,11 @@ TEST(Tpm2Sealing, WithoutTheChip) {
                 EXPECT_EQ(text_of(opened), text_of(secret));
             }
 
+        SecretBytes nothing;
+        EXPECT_EQ(tpm2_unseal(c, 0, TPM2_ALG_SHA256, nullptr, 0, 0, nullptr, nullptr, nullptr, 0, "", 0,
+                              nullptr, 0, nullptr, 0, Out(nothing.data), &nothing.size),
+                  -EBADMSG);
+
         PlainBytes blob, parent;
         const std::string secret(129, 'x');
         for (const auto &[handle, size, expected] :
