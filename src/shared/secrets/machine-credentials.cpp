@@ -57,8 +57,9 @@ static int add(MachineCredential **credentials, size_t *count, const char *optio
     const int r = extract_first_word(&rest, Out(name), ":", EXTRACT_DONT_COALESCE_SEPARATORS);
     if (r < 0)
         return log_error_errno(r, "Failed to parse %s= parameter: %m", option);
-    if (r == 0 || is_empty(rest))
-        return log_error_errno(synthetic_errno(EINVAL), "Missing value for %s=: %s", option, argument);
+    if (r == 0 || is_empty(rest)) // behind a "=" in the place of the ":" there is a secret
+        return log_error_errno(synthetic_errno(EINVAL), "Missing value for %s=: %.*s", option,
+                               static_cast<int>(strcspn(argument, "=")), argument);
     if (!credential_name_valid(name.get()))
         return log_error_errno(synthetic_errno(EINVAL), "Credential name is not valid: %s", name.get());
     for (size_t i = 0; i < *count; i++)

@@ -97,6 +97,7 @@ TEST(UnitWaits, FollowAUnit) {
             };
             ASSERT_EQ(bus_wait_for_units_add_unit(waits.get(), "a.service", flags, note, &told), 0);
             EXPECT_EQ(bus_wait_for_units_add_unit(waits.get(), "a.service", flags | BUS_WAIT_REFFED, note, &told), -EEXIST);
+            EXPECT_EQ(bus_wait_for_units_add_unit(waits.get(), "a.service", flags, note, &told), -EEXIST);
             EXPECT_EQ(bus_wait_for_units_run(waits.get()), state);
             EXPECT_EQ(told, std::vector<bool>{good});
             // An answer to this one means that the manager has seen all before.

@@ -1,5 +1,7 @@
 #include "shared/secrets/machine-credentials.h"
 
+#include "tests/support/captured-output.h"
+
 #include <errno.h>
 #include <filesystem>
 #include <fstream>
@@ -36,6 +38,9 @@ TEST(MachineCredentials, AreSetAndLoadedOnce) {
         EXPECT_EQ(machine_credential_load(&all, &n, argument), load) << argument;
         EXPECT_EQ(machine_credential_set(&all, &n, argument), set) << argument;
     }
+    const std::string told =
+        errors_of([&] { EXPECT_EQ(machine_credential_set(&all, &n, "token=hidden"), -EINVAL); });
+    EXPECT_EQ(told, "Missing value for --set-credential=: token\n");
     machine_credential_free_all(all, n);
     std::filesystem::remove_all(folder);
 }

@@ -11,6 +11,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <fcntl.h>
+#include <limits.h>
 #include <locale.h>
 #include <signal.h>
 #include <unistd.h>
@@ -56,9 +57,9 @@ TEST(ProcessTrees, ShowGroupsOfTheKernel) {
         EXPECT_NE(all.find("─empty (#"), all.npos) << all;
         EXPECT_NE(all.find(c + whole), all.npos) << all;
 
-        const pid_t extra[] = {inner, other, other};
+        const pid_t extra[] = {inner, other, other, INT32_MAX}; // nobody has the last one
         const std::string with_extra =
-            printed([&] { return show_cgroup_and_extra("_corvane", "/a", nullptr, 100, extra, 3, {}); });
+            printed([&] { return show_cgroup_and_extra("_corvane", "/a", nullptr, 100, extra, 4, {}); });
         EXPECT_TRUE(with_extra.ends_with("└─" + c + whole + "‣ " + std::to_string(other) + whole))
             << with_extra;
         EXPECT_EQ(show_cgroup_by_path("/none", nullptr, 0, {}), -ENOENT);
@@ -74,9 +75,13 @@ TEST(ProcessTrees, ShowGroupsOfTheKernel) {
 int answer(cv_bus_message *call) {
     if (!cv_bus_message_is_method_call(call, "org.freedesktop.corvane1.Manager", "GetUnitProcesses"))
         return 0;
-    return cv_bus_reply_method_return(call, "a(sus)", 7u, "/s/u", 20u, "main --with many arguments",
-                                      "/s/u/sub", 5u, "five", "/s/u/a/b", 7u, "seven", "/s/u", 3u, "three",
-                                      "/s/u-x", 100u, "elsewhere", "bad", 4u, "lost", "", 9u, "root");
+    std::string deep; // no group of the kernel's has so long a path
+    while (deep.size() < PATH_MAX)
+        deep += "/s/u";
+    return cv_bus_reply_method_return(call, "a(sus)", 8u, deep.c_str(), 8u, "lost, too", "/s/u", 20u,
+                                      "main --with many arguments", "/s/u/sub", 5u, "five", "/s/u/a/b", 7u,
+                                      "seven", "/s/u", 3u, "three", "/s/u-x", 100u, "elsewhere", "bad", 4u,
+                                      "lost", "", 9u, "root");
 }
 
 TEST(ProcessTrees, ShowWhatTheServiceManagerKnows) {

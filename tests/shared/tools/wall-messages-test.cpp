@@ -48,6 +48,7 @@ TEST(WallMessages, ReachTheTerminalsOfAllLogins) {
         add_login("null", USER_PROCESS, "a", 0); // no terminal, but the others hear of it
         add_login(local.path().substr(5), USER_PROCESS, "b", 0);
         add_login(remote.path(), USER_PROCESS, "c", 7);
+        add_login("pts/../../tmp/file", USER_PROCESS, "e", 0); // not even opened
         add_login("not-me", USER_PROCESS, "d", 0);
         add_login("tty1", LOGIN_PROCESS, "LOGIN", 0);
         add_login("tty2", USER_PROCESS, "", 0);
