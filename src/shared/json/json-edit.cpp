@@ -7,6 +7,7 @@
 #include "shared/json/json-value-internal.h"
 
 #include <stdlib.h>
+#include <utility>
 
 namespace {
 
@@ -43,12 +44,31 @@ static void replace(JsonVariant **v, OwnedJson value) {
     *v = value.release();
 }
 
-static size_t count_members(JsonVariant *object, JsonVariant *key, JsonVariant *value) {
-    size_t count = 0;
-    for (size_t i = 0; i < json_variant_elements(object); i += 2)
-        count += json_variant_equal(json_variant_by_index(object, i), key) &&
-                 json_variant_equal(json_variant_by_index(object, i + 1), value);
-    return count;
+namespace {
+
+struct Member {
+    const char *key;
+    JsonVariant *value;
+    size_t position;
+};
+
+} // namespace
+
+// In the order of the keys, and of the object where a key is repeated.
+static OwnedBlock<Member> members_by_key(JsonVariant *object) {
+    const size_t n = json_variant_elements(object) / 2;
+    OwnedBlock<Member> members(allocate<Member>(n));
+    if (!members)
+        return members;
+    for (size_t i = 0; i < n; i++)
+        members[i] = {json_variant_string(json_variant_by_index(object, 2 * i)),
+                      json_variant_by_index(object, 2 * i + 1), i};
+    qsort(members.get(), n, sizeof(Member), [](const void *a, const void *b) {
+        const auto *x = static_cast<const Member *>(a), *y = static_cast<const Member *>(b);
+        const int order = strcmp(x->key, y->key);
+        return order ? order : (x->position > y->position) - (x->position < y->position);
+    });
+    return members;
 }
 
 // Both have the same number of members.
@@ -60,11 +80,18 @@ static bool objects_equal(JsonVariant *a, JsonVariant *b) {
                 return false;
         return true;
     }
-    // A member can be there several times: then it has to be so in both.
-    for (size_t i = 0; i < n; i += 2) {
-        JsonVariant *key = json_variant_by_index(a, i), *value = json_variant_by_index(a, i + 1);
-        if (count_members(a, key, value) != count_members(b, key, value))
+    const OwnedBlock<Member> ours = members_by_key(a), theirs = members_by_key(b);
+    if (!ours || !theirs)
+        return false; // when memory is short nothing can be shown to be equal
+    // Each member of b matches once. Those that did stand in front.
+    for (size_t i = 0; i < n / 2; i++) {
+        size_t match = i;
+        while (match < n / 2 && strcmp(theirs[match].key, ours[i].key) == 0 &&
+               !json_variant_equal(ours[i].value, theirs[match].value))
+            match++;
+        if (match == n / 2 || strcmp(theirs[match].key, ours[i].key) != 0)
             return false;
+        std::swap(theirs[i], theirs[match]);
     }
     return true;
 }

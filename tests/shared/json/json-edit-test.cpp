@@ -33,6 +33,10 @@ TEST(JsonEqual, ComparesWhatValuesMean) {
         EXPECT_EQ(json_variant_equal(parsed(a).get(), parsed(b).get()), equal) << a << " and " << b;
         EXPECT_EQ(json_variant_equal(parsed(b).get(), parsed(a).get()), equal) << b << " and " << a;
     }
+    std::string twins = "1"; // work that multiplies with each level would never end
+    for (int i = 0; i < 16; i++)
+        twins = "{\"a\":" + twins + ",\"a\":" + twins + "}";
+    EXPECT_TRUE(json_variant_equal(parsed(twins.c_str()).get(), parsed(twins.c_str()).get()));
     EXPECT_FALSE(json_variant_equal(nullptr, JSON_VARIANT_CONST_NULL));
     const OwnedJson list = parsed(R"([1,"two",[3]])");
     EXPECT_EQ(json_variant_find(list.get(), parsed("[3]").get()), json_variant_by_index(list.get(), 2));
