@@ -43,7 +43,7 @@ private:
     bool match(int index);
     bool match_weekday();
     int convert(usec_t *ret);
-    bool is_shown_at(time_t seconds) const;
+    time_t shown_near(const struct tm &found, time_t seconds, time_t distance) const;
     int skip_gap(struct tm *shown, time_t near);
     int skip_to_season();
     int move_on(int index);
@@ -140,11 +140,13 @@ int Search::convert(usec_t *ret) {
         if (real.*field.time_field != at_.*field.time_field)
             return spec_.dst < 0 ? skip_gap(&real, seconds) : skip_to_season();
 
-    // The C library may have picked either one of two hours; the first that isn't over counts.
-    constexpr time_t hour = 60 * 60;
-    for (const time_t shift : {-hour, time_t{0}, hour}) {
-        const usec_t time = static_cast<usec_t>(seconds + shift) * USEC_PER_SEC + static_cast<usec_t>(usec_);
-        if (time > after_ && (shift == 0 || is_shown_at(seconds + shift))) {
+    // Clocks that go back show a time twice, and the C library may have picked either; the first that isn't
+    // over counts.
+    constexpr time_t day = 24 * 60 * 60;
+    for (const time_t distance : {-day, time_t{0}, day}) {
+        const usec_t time = static_cast<usec_t>(shown_near(real, seconds, distance)) * USEC_PER_SEC +
+                            static_cast<usec_t>(usec_);
+        if (time > after_) {
             *ret = time;
             return 1;
         }
@@ -152,9 +154,15 @@ int Search::convert(usec_t *ret) {
     return spec_.dst < 0 ? move_on(MINUTE) : skip_to_season();
 }
 
-bool Search::is_shown_at(time_t seconds) const {
+// When clocks show what they show at that second, going by the offset that holds some time before or after it.
+time_t Search::shown_near(const struct tm &found, time_t seconds, time_t distance) const {
+    const time_t elsewhen = seconds + distance;
     struct tm tm;
-    return !spec_.utc && spec_.dst < 0 && localtime_r(&seconds, &tm) && tm.tm_hour == at_.tm_hour;
+    if (distance == 0 || spec_.utc || spec_.dst >= 0 || !localtime_r(&elsewhen, &tm))
+        return seconds;
+    const long offset = tm.tm_gmtoff;
+    const time_t other = seconds + found.tm_gmtoff - offset;
+    return localtime_r(&other, &tm) && tm.tm_gmtoff == offset ? other : seconds;
 }
 
 // The clock never shows the candidate. Goes on with the first time behind the gap, which the C library has

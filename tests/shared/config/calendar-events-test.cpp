@@ -212,6 +212,10 @@ TEST(CalendarEvents, ClockChanges) {
 
     use_zone(":Australia/Lord_Howe"); // half an hour is missing
     EXPECT_EQ(walk("2:14,39", "2011-10-01 12:00:00", 2), "2011-10-02 02:39:00|2011-10-03 02:14:00");
+    // The half hour from 1:30 to 2 comes twice.
+    EXPECT_EQ(walk("1:50", "2014-04-06 00:00:01", 2), "2014-04-06 01:50:00|2014-04-07 01:50:00");
+    EXPECT_EQ(walk("*:55", "2014-04-06 01:00:00", 2), "2014-04-06 01:55:00|2014-04-06 02:55:00");
+    EXPECT_EQ(walk("1:20", "2014-04-06 00:00:01", 2), "2014-04-06 01:20:00|2014-04-07 01:20:00");
     use_zone(":Pacific/Apia"); // the 30th is missing
     EXPECT_EQ(walk("10:00", "2011-12-29 12:00:00"), "2011-12-31 10:00:00");
 
