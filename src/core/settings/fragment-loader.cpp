@@ -33,25 +33,10 @@ static void read_security_label(Unit *u, int fd) {
                                u->fragment_path);
 }
 
-int open_unit_file(const char *path, FILE **ret_file, struct stat *ret_status) {
-    // A FIFO would hold process 1 until somebody writes to it.
-    OwnedFd fd(open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
-    if (!fd)
-        return -errno;
-    struct stat status;
-    if (fstat(fd.get(), &status) < 0)
-        return -errno;
-    if (!null_or_empty(&status)) // which may be a device
-        TRY(stat_verify_regular(&status));
-    TRY(take_fdopen_unlocked(InOut(fd), "re", ret_file));
-    *ret_status = status;
-    return 0;
-}
-
 static int read_fragment(Unit *u, const char *path) {
     OwnedStream f;
     struct stat st;
-    const int opened = open_unit_file(path, Out(f), &st);
+    const int opened = open_config_file(path, nullptr, Out(f), &st);
     if (opened < 0)
         return log_unit_notice_errno(u, opened, "Failed to open %s: %m", path);
     TRY(free_and_strdup(&u->fragment_path, path));

@@ -2,8 +2,10 @@
 
 #include "basic/containers/hash-containers.h"
 #include "basic/files/file-identity.h"
+#include "basic/files/file-kinds.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/ownership.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-builder.h"
@@ -220,7 +222,8 @@ int parse_file(const char *unit, const char *filename, FILE *f, const Syntax &sy
     const bool warn = syntax.flags & CONFIG_PARSE_WARN;
     OwnedStream opened;
     if (!f) {
-        const int r = xfopenat_full(AT_FDCWD, filename, "re", 0, XFOPEN_NO_LOCKING, nullptr, Out(opened));
+        struct stat ignored;
+        const int r = open_config_file(filename, nullptr, Out(opened), &ignored);
         if (r == -ENOENT) {
             log_debug_errno(r, "Failed to open configuration file '%s': %m", filename);
             if (ret_stat)
@@ -252,10 +255,8 @@ int open_files(strv_view paths, OrderedHashmap **ret) {
     OwnedOrderedHashmap files;
     for (const char *path : each_string(paths)) {
         OwnedStream f;
-        const int r = xfopenat_full(AT_FDCWD, path, "re", 0, XFOPEN_NO_LOCKING, nullptr, Out(f));
-        if (r == -ENOENT)
+        if (TRY(open_config_file_if_any(path, nullptr, Out(f))) == 0)
             continue;
-        TRY(r);
         TRY(hashmap_ensure_put(InOut(files), &open_file_hash_ops, path, f.get()));
         (void) f.release();
     }
@@ -289,10 +290,8 @@ int parse_main_file(strv_view candidates, const OrderedHashmap *dropins, const S
                     Hashmap **stats) {
     for (const char *path : each_string(candidates)) {
         OwnedStream f;
-        const int r = xfopenat_full(AT_FDCWD, path, "re", 0, XFOPEN_NO_LOCKING, nullptr, Out(f));
-        if (r == -ENOENT)
+        if (TRY(open_config_file_if_any(path, nullptr, Out(f))) == 0)
             continue;
-        TRY(r);
         if (TRY(is_among(f.get(), dropins)) > 0) {
             log_debug("%s: symlink to/symlinked as drop-in, will be read later.", path);
             return 0;
@@ -320,6 +319,32 @@ int parse_with_dropins(strv_view main_files, strv_view dropin_paths, const Synta
 }
 
 } // namespace
+
+int open_config_file(const char *path, const char *root, FILE **ret_file, struct stat *ret_status) {
+    // A FIFO would hold the caller until somebody writes to it.
+    OwnedFd fd(TRY(
+        chase_and_open(path, root, ChaseFlags{}, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, nullptr)));
+    struct stat status;
+    if (fstat(fd.get(), &status) < 0)
+        return -errno;
+    if (!null_or_empty(&status)) // which may be a device
+        TRY(stat_verify_regular(&status));
+    TRY(take_fdopen_unlocked(InOut(fd), "re", ret_file));
+    *ret_status = status;
+    return 0;
+}
+
+int open_config_file_if_any(const char *path, const char *root, FILE **ret_file) {
+    struct stat status;
+    const int r = open_config_file(path, root, ret_file, &status);
+    if (r == -ENOENT)
+        return 0;
+    if (IN_SET(r, -EBADFD, -EISDIR, -ENXIO)) {
+        (void) log_warning_errno(r, "%s is no regular file, ignoring.", path);
+        return 0;
+    }
+    return r < 0 ? r : 1;
+}
 
 int config_parse(const char *unit, const char *filename, FILE *f, const char *sections,
                  ConfigItemLookup lookup, const void *table, ConfigParseFlags flags, void *userdata,

@@ -3,6 +3,7 @@
 #include "basic/containers/hash-containers.h"
 #include "basic/files/directory-entries.h"
 #include "basic/files/link-targets.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -96,11 +97,12 @@ static int add_dependencies(UnitDirectory *directory, int fd, const char *name) 
     return 0;
 }
 
-static int read_directory(UnitDirectory *directory) {
-    const OwnedDirectory stream(opendir(directory->path));
-    if (!stream) {
-        directory->unlisted = errno == EACCES;
-        return IN_SET(errno, ENOENT, ENOTDIR, EACCES) ? 0 : -errno;
+static int read_directory(UnitDirectory *directory, const char *root_dir) {
+    OwnedDirectory stream;
+    const int r = chase_and_opendir(directory->path, root_dir, ChaseFlags{}, nullptr, Out(stream));
+    if (r < 0) {
+        directory->unlisted = r == -EACCES;
+        return IN_SET(r, -ENOENT, -ENOTDIR, -EACCES) ? 0 : r;
     }
     for (;;) {
         errno = 0;
@@ -119,11 +121,11 @@ static int read_directory(UnitDirectory *directory) {
 
 bool UnitDirectory::may_have(const char *name) const { return unlisted || set_contains(names, name); }
 
-int SearchPathContents::read(strv search_path) {
-    directories_ = TRY_NEW(allocate_zeroed<UnitDirectory>(strv_length(search_path)));
-    for (const char *path : each_string(search_path)) {
+int SearchPathContents::read(const LookupPaths *paths) {
+    directories_ = TRY_NEW(allocate_zeroed<UnitDirectory>(strv_length(paths->search_path)));
+    for (const char *path : each_string(paths->search_path)) {
         directories_[n_].path = path;
-        TRY(read_directory(&directories_[n_++]));
+        TRY(read_directory(&directories_[n_++], paths->root_dir));
     }
     return 0;
 }

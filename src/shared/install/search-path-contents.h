@@ -6,6 +6,7 @@
 #include <stddef.h>
 
 struct Hashmap;
+struct LookupPaths;
 struct Set;
 
 // Why a link leads to a unit: its target bears the unit's name, or it does so itself, or both. A dependency
@@ -35,7 +36,7 @@ public:
     SearchPathContents(const SearchPathContents &) = delete;
     ~SearchPathContents();
 
-    int read(strv search_path);
+    int read(const LookupPaths *paths);
     const UnitDirectory *begin() const { return directories_; }
     const UnitDirectory *end() const { return directories_ + n_; }
 

@@ -3,6 +3,7 @@
 
 #include "basic/files/directory-entries.h"
 #include "basic/files/file-kinds.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -149,9 +150,9 @@ static int check_file_to_link(const Place *place, const char *path, ChangeList c
         return changes.add(-EUCLEAN, path);
     const OwnedString full = TRY_NEW(path_join(place->root_dir, path));
     struct stat status;
-    if (lstat(full.get(), &status) < 0)
-        return changes.add(-errno, path);
-    const int r = stat_verify_regular(&status);
+    int r = chase_and_stat(full.get(), place->root_dir, CHASE_NOFOLLOW_FINAL, nullptr, &status);
+    if (r >= 0)
+        r = stat_verify_regular(&status);
     if (r < 0)
         return changes.add(r, path);
     if (in_search_path(place, full.get()))
@@ -209,6 +210,13 @@ static int report_mask_of_generator(const Place *place, RuntimeScope scope, cons
     return changes.add(INSTALL_CHANGE_MASKED_BY_GENERATOR, name, info->path);
 }
 
+// A link to /dev/null counts by its text: there is none below most root directories.
+static int is_mask(const char *path, const char *root_dir) {
+    OwnedString target;
+    TRY(chase(path, root_dir, CHASE_NONEXISTENT, Out(target), nullptr));
+    return null_or_empty_path_with_root(target.get(), root_dir);
+}
+
 int unit_file_unmask(RuntimeScope scope, UnitFileFlags flags, const char *root_dir, char **names,
                      InstallChange **changes, size_t *n_changes) {
     const ChangeList list = {changes, n_changes};
@@ -222,7 +230,7 @@ int unit_file_unmask(RuntimeScope scope, UnitFileFlags flags, const char *root_d
         if (empty_or_root(root_dir))
             TRY(report_mask_of_generator(&place, scope, name, list));
         OwnedString path = TRY_NEW(path_join(place.config, name));
-        const int r = null_or_empty_path(path.get());
+        const int r = is_mask(path.get(), place.root_dir);
         if (r < 0 && r != -ENOENT)
             return r;
         if (r > 0)
@@ -233,8 +241,9 @@ int unit_file_unmask(RuntimeScope scope, UnitFileFlags flags, const char *root_d
     OwnedSet marked;
     int first_error = 0;
     for (const char *path : each_string(masks)) {
-        if (!dry_run && unlink(path) < 0 && errno != ENOENT) {
-            keep_first(&first_error, list.add(-errno, path));
+        const int r = dry_run ? 0 : chase_and_unlink(path, place.root_dir, ChaseFlags{}, 0, nullptr);
+        if (r < 0 && r != -ENOENT) {
+            keep_first(&first_error, list.add(r, path));
             continue;
         }
         TRY(list.add(INSTALL_CHANGE_UNLINK, path));
@@ -245,10 +254,9 @@ int unit_file_unmask(RuntimeScope scope, UnitFileFlags flags, const char *root_d
 }
 
 // 1 with the file's status, 0 when there is none.
-static int look_at(const char *path, struct stat *ret, ChangeList changes) {
-    if (lstat(path, ret) >= 0)
-        return 1;
-    return errno == ENOENT ? 0 : changes.add(-errno, path);
+static int look_at(const LookupPaths *paths, const char *path, struct stat *ret, ChangeList changes) {
+    const int r = chase_and_stat(path, paths->root_dir, CHASE_NOFOLLOW_FINAL, nullptr, ret);
+    return r >= 0 ? 1 : r == -ENOENT ? 0 : changes.add(r, path);
 }
 
 // Lists what hides or changes the vendor's unit file. What has no vendor's file is all there is of the unit
@@ -259,7 +267,7 @@ static int list_overrides(const LookupPaths *paths, const char *name, strv *over
     for (const char *directory : each_string(paths->search_path)) {
         struct stat status;
         OwnedString path = TRY_NEW(path_join(directory, name));
-        if (TRY(look_at(path.get(), &status, changes)) > 0 &&
+        if (TRY(look_at(paths, path.get(), &status, changes)) > 0 &&
             (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode))) {
             const char *inside = skip_root(paths->root_dir, path.get());
             if (S_ISREG(status.st_mode) &&
@@ -270,7 +278,7 @@ static int list_overrides(const LookupPaths *paths, const char *name, strv *over
         }
         if (!strextend(InOut(path), ".d"))
             return -ENOMEM;
-        if (TRY(look_at(path.get(), &status, changes)) > 0 && S_ISDIR(status.st_mode) &&
+        if (TRY(look_at(paths, path.get(), &status, changes)) > 0 && S_ISDIR(status.st_mode) &&
             (path_is_config(paths, path.get()) || path_is_control(paths, path.get()) ||
              path_is_transient(paths, path.get())))
             TRY(strv_take(overrides, static_cast<OwnedString &&>(path)));
@@ -280,8 +288,8 @@ static int list_overrides(const LookupPaths *paths, const char *name, strv *over
     return 0;
 }
 
-static int names_in_directory(const char *path, strv *ret) {
-    const OwnedDirectory directory(opendir(path));
+static int names_in_directory(int dir_fd, const char *path, strv *ret) {
+    const OwnedDirectory directory(xopendirat(dir_fd, path, O_NOFOLLOW));
     if (!directory)
         return errno == ENOTDIR || errno == ENOENT ? 0 : -errno;
     for (;;) {
@@ -293,12 +301,13 @@ static int names_in_directory(const char *path, strv *ret) {
     }
 }
 
-static int remove_override(const char *path, ChangeList changes) {
+static int remove_override(const LookupPaths *paths, const char *path, ChangeList changes) {
+    OwnedString own_name;
     OwnedStrings names;
-    struct stat status;
-    if (lstat(path, &status) >= 0 && S_ISDIR(status.st_mode))
-        TRY(names_in_directory(path, InOut(names)));
-    const int r = rm_rf_at(AT_FDCWD, path, REMOVE_TOP | REMOVE_ON_DISK);
+    const OwnedFd folder(
+        TRY(chase_and_open_parent(path, paths->root_dir, CHASE_NOFOLLOW_FINAL, Out(own_name))));
+    TRY(names_in_directory(folder.get(), own_name.get(), InOut(names)));
+    const int r = rm_rf_at(folder.get(), own_name.get(), REMOVE_TOP | REMOVE_ON_DISK);
     if (r < 0 && r != -ENOENT)
         return r;
     for (const char *name : each_string(names)) {
@@ -324,7 +333,7 @@ int unit_file_revert(RuntimeScope scope, const char *root_dir, char **names, Ins
     OwnedSet marked;
     int first_error = 0;
     for (const char *path : each_string(overrides)) {
-        const int r = remove_override(path, list);
+        const int r = remove_override(&paths, path, list);
         keep_first(&first_error, r);
         if (r >= 0)
             TRY(mark_for_removal(InOut(marked), skip_root(paths.root_dir, path)));

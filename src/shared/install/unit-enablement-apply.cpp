@@ -198,10 +198,11 @@ int install_context_apply(InstallContext *context, const LookupPaths *paths, Uni
     while (TRY(install_context_next(context, &info)) > 0) {
         int r = install_info_traverse(context, paths, info, search_flags, nullptr);
         if (r < 0) {
-            if (!info->auxiliary)
+            if (info->auxiliary)
+                TRY(changes.add(INSTALL_CHANGE_AUXILIARY_UNIT_FAILED, info->name));
+            else if (r == -ENOMEM || !(flags & UNIT_FILE_IGNORE_AUXILIARY_FAILURE))
                 return changes.add(r, info->name);
-            TRY(changes.add(INSTALL_CHANGE_AUXILIARY_UNIT_FAILED, info->name));
-            continue;
+            continue; // presets have noted it before, and go on with the other units
         }
         if (info->install_mode == INSTALL_MODE_MASKED) {
             TRY(changes.add(INSTALL_CHANGE_MASKED, info->path));

@@ -206,10 +206,9 @@ static int type_must_fit_name(const InstallInfo *info, const char *path) {
     return 0;
 }
 
-static int classify_file(InstallInfo *info, const char *path) {
+static int classify_file(InstallInfo *info, const char *path, const char *root_dir) {
     struct stat status;
-    if (lstat(path, &status) < 0)
-        return -errno;
+    TRY(chase_and_stat(path, root_dir, CHASE_NOFOLLOW_FINAL, nullptr, &status));
     if (null_or_empty(&status))
         info->install_mode = INSTALL_MODE_MASKED;
     else if (S_ISREG(status.st_mode))
@@ -227,20 +226,12 @@ static int unit_file_load(InstallContext *context, InstallInfo *info, const char
     if (!is_dropin)
         TRY(type_must_fit_name(info, path));
     if (!(flags & SEARCH_LOAD))
-        return is_dropin ? 0 : classify_file(info, path);
+        return is_dropin ? 0 : classify_file(info, path, root_dir);
 
     constexpr int open_flags =
         O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK; // nothing waits for a pipe's writer
-    OwnedFd fd;
-    if (is_dropin) {
-        fd.reset(chase_and_open(path, root_dir, ChaseFlags{}, open_flags, nullptr));
-        if (!fd)
-            return fd.get();
-    } else {
-        fd.reset(open(path, open_flags | O_NOFOLLOW));
-        if (!fd)
-            return -errno;
-    }
+    OwnedFd fd(TRY(chase_and_open(path, root_dir, is_dropin ? ChaseFlags{} : CHASE_NOFOLLOW_FINAL, open_flags,
+                                  nullptr)));
     struct stat status;
     if (fstat(fd.get(), &status) < 0)
         return -errno;
@@ -311,15 +302,18 @@ static int load_dropins(InstallContext *context, InstallInfo *info, const char *
         const OwnedString folder = TRY_NEW(strjoin(name, ".d"));
         for (size_t i = 0; paths->search_path[i]; i++)
             if (may_have(context, i, folder.get()))
-                TRY(strv_take(InOut(directories), path_join(paths->search_path[i], folder.get())));
+                TRY(strv_take(InOut(directories),
+                              path_join(skip_root(paths->root_dir, paths->search_path[i]), folder.get())));
     }
-    // The directories begin with the root directory already.
-    int r = conf_files_list_strv(Out(files), ".conf", nullptr, ConfFilesFlags{}, directories.get());
+    int r = conf_files_list_strv(Out(files), ".conf", paths->root_dir, ConfFilesFlags{}, directories.get());
     if (r < 0)
         return log_debug_errno(r, "Failed to get list of conf files: %m");
     for (const char *file : each_string(files)) {
         r = unit_file_load_or_readlink(context, info, file, paths, flags | SEARCH_DROPIN);
-        if (r < 0)
+        // Missing is also /dev/null below most root directories, the target of a mask.
+        if (IN_SET(r, -ENOENT, -EISDIR, -EBADFD, -ENXIO))
+            (void) log_debug_errno(r, "Skipping conf file \"%s\": %m", file);
+        else if (r < 0)
             return log_debug_errno(r, "Failed to load conf file \"%s\": %m", file);
     }
     return 0;

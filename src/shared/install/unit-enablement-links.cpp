@@ -4,6 +4,8 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/link-targets.h"
 #include "basic/files/making-and-removing.h"
+#include "basic/files/safe-lookup.h"
+#include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
@@ -102,13 +104,24 @@ static int links_are_equivalent(const LookupPaths *paths, const char *link, cons
            underneath_search_path(paths, target_a.get()) && underneath_search_path(paths, target_b.get());
 }
 
+// The folder in which a link is to be made. Links on the way there don't lead out of the root directory.
+static int open_folder_of_link(const LookupPaths *paths, const char *link, char **ret_name) {
+    OwnedString place;
+    TRY(chase(link, paths->root_dir, CHASE_NONEXISTENT | CHASE_NOFOLLOW_FINAL, Out(place), nullptr));
+    (void) mkdirat_parents_label(AT_FDCWD, place.get(), 0755);
+    return chase_and_open_parent(place.get(), paths->root_dir, CHASE_NOFOLLOW_FINAL, ret_name);
+}
+
 int create_symlink(const LookupPaths *paths, const char *target, const char *link, bool force,
                    ChangeList changes) {
     const char *inside = skip_root(paths->root_dir, target);
     if (inside)
         target = inside;
-    (void) mkdirat_parents_label(AT_FDCWD, link, 0755);
-    if (symlink(target, link) >= 0) {
+    OwnedString name;
+    const OwnedFd folder(open_folder_of_link(paths, link, Out(name)));
+    if (!folder)
+        return changes.add(folder.get(), link);
+    if (symlinkat(target, folder.get(), name.get()) >= 0) {
         TRY(changes.add(INSTALL_CHANGE_SYMLINK, link, target));
         return 1;
     }
@@ -116,7 +129,7 @@ int create_symlink(const LookupPaths *paths, const char *target, const char *lin
         return changes.add(-errno, link);
 
     OwnedString existing;
-    int r = readlink_malloc(link, Out(existing));
+    int r = readlinkat_malloc(folder.get(), name.get(), Out(existing));
     if (r < 0)
         return changes.add(r == -EINVAL ? -EEXIST : r, link);
     if (TRY(links_are_equivalent(paths, link, existing.get(), target)) > 0) {
@@ -125,7 +138,7 @@ int create_symlink(const LookupPaths *paths, const char *target, const char *lin
     }
     if (!force)
         return changes.add(-EEXIST, link, existing.get());
-    r = symlinkat_atomic_full(target, AT_FDCWD, link, false);
+    r = symlinkat_atomic_full(target, folder.get(), name.get(), false);
     if (r < 0)
         return changes.add(r, link);
     TRY(changes.add(INSTALL_CHANGE_UNLINK, link));

@@ -2,7 +2,6 @@
 #include "shared/install/unit-enablement-internal.h"
 
 #include "basic/files/directory-entries.h"
-#include "basic/files/making-and-removing.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
@@ -61,8 +60,8 @@ namespace {
 
 class LinkRemoval {
 public:
-    LinkRemoval(Set **marked, const char *config, const LookupPaths *paths, bool dry_run, ChangeList changes)
-        : marked_(marked), config_(config), paths_(paths), dry_run_(dry_run), changes_(changes) {}
+    LinkRemoval(Set **marked, const LookupPaths *paths, bool dry_run, ChangeList changes)
+        : marked_(marked), paths_(paths), dry_run_(dry_run), changes_(changes) {}
 
     // One pass over the directory and all below it, whose descriptor it closes. The first error is the
     // result.
@@ -80,10 +79,10 @@ private:
     int remove(int fd, const char *name, const char *path);
 
     Set **marked_;
-    const char *config_;
     const LookupPaths *paths_;
     const bool dry_run_;
     const ChangeList changes_;
+    size_t n_removed_ = 0;
     bool found_more_ = false;
 };
 
@@ -91,7 +90,11 @@ int LinkRemoval::clean_subdirectory(int fd, const char *name, const char *path) 
     OwnedFd subdirectory(openat(fd, name, O_RDONLY | O_NONBLOCK | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
     if (!subdirectory)
         return errno == ENOENT ? 0 : -errno;
-    return clean(static_cast<OwnedFd &&>(subdirectory), path);
+    const size_t n_before = n_removed_;
+    const int r = clean(static_cast<OwnedFd &&>(subdirectory), path);
+    if (n_removed_ > n_before)
+        (void) unlinkat(fd, name, AT_REMOVEDIR); // unless something is left in it
+    return r;
 }
 
 int LinkRemoval::leads_to_marked(const char *name, const char *path) {
@@ -121,7 +124,7 @@ int LinkRemoval::remove(int fd, const char *name, const char *path) {
     if (!dry_run_) {
         if (unlinkat(fd, name, 0) < 0 && errno != ENOENT)
             return changes_.add(-errno, path);
-        (void) rmdir_parents(path, config_);
+        n_removed_++;
     }
     TRY(changes_.add(INSTALL_CHANGE_UNLINK, path));
     const char *inside = skip_root(paths_->root_dir, path);
@@ -164,12 +167,13 @@ int remove_marked_symlinks(Set **marked, const char *config, const LookupPaths *
                            ChangeList changes) {
     if (set_isempty(*marked))
         return 0;
-    LinkRemoval removal(marked, config, paths, dry_run, changes);
+    LinkRemoval removal(marked, paths, dry_run, changes);
     int result = 0;
     do {
-        OwnedFd fd(open(config, O_RDONLY | O_NONBLOCK | O_DIRECTORY | O_CLOEXEC));
+        OwnedFd fd(chase_and_open(config, paths->root_dir, ChaseFlags{},
+                                  O_RDONLY | O_NONBLOCK | O_DIRECTORY | O_CLOEXEC, nullptr));
         if (!fd)
-            return errno == ENOENT ? result : -errno;
+            return fd.get() == -ENOENT ? result : fd.get();
         const int r = removal.clean(static_cast<OwnedFd &&>(fd), config);
         if (result == 0)
             result = r;

@@ -1,6 +1,7 @@
 // Which state a unit file is in: what the file is, and which links of which directories lead to it.
 #include "shared/install/unit-enablement-internal.h"
 
+#include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -147,7 +148,7 @@ int unit_file_lookup_state(RuntimeScope scope, const LookupPaths *paths, const c
     if (!unit_name_is_valid(name, UNIT_NAME_ANY))
         return -EINVAL;
     SearchPathContents contents;
-    TRY(contents.read(paths->search_path));
+    TRY(contents.read(paths));
     UnitFileState state;
     TRY(look_up_state(scope, paths, &contents, name, &state));
     if (ret)
@@ -203,14 +204,15 @@ int unit_file_get_list(RuntimeScope scope, const char *root_dir, Hashmap *map, c
     OwnedLookupPaths paths;
     TRY(lookup_paths_init(&paths, scope, LookupPathsFlags{}, root_dir));
     SearchPathContents contents;
-    TRY(contents.read(paths.search_path));
+    TRY(contents.read(&paths));
     for (const char *path : each_string(paths.search_path)) {
-        const OwnedDirectory directory(opendir(path));
-        if (!directory) {
-            if (!IN_SET(errno, ENOENT, ENOTDIR, EACCES))
-                return -errno;
-            if (errno != ENOENT)
-                (void) log_debug_errno(errno, "Failed to open \"%s\": %m", path);
+        OwnedDirectory directory;
+        const int r = chase_and_opendir(path, paths.root_dir, ChaseFlags{}, nullptr, Out(directory));
+        if (r < 0) {
+            if (!IN_SET(r, -ENOENT, -ENOTDIR, -EACCES))
+                return r;
+            if (r != -ENOENT)
+                (void) log_debug_errno(r, "Failed to open \"%s\": %m", path);
             continue;
         }
         const struct dirent *entry;

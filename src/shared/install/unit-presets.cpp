@@ -10,6 +10,7 @@
 #include "basic/text/word-split.h"
 #include "basic/units/unit-names.h"
 #include "fundamental/result.h"
+#include "shared/config/config-files.h"
 #include "shared/install/unit-enablement-internal.h"
 
 #include <fnmatch.h>
@@ -94,9 +95,9 @@ static int parse_rule(const char *line, UnitFilePresetRule *ret) {
 
 static int read_preset_file(const char *path, const char *root_dir, UnitFilePresets *presets) {
     OwnedStream stream;
-    int r = chase_and_fopen_unlocked(path, root_dir, ChaseFlags{}, "re", nullptr, Out(stream));
-    if (r < 0)
-        return r == -ENOENT ? 0 : r;
+    int r = TRY(open_config_file_if_any(path, root_dir, Out(stream)));
+    if (r == 0)
+        return 0;
     for (unsigned number = 1;; number++) {
         OwnedString line;
         if (TRY(read_stripped_line(stream.get(), LONG_LINE_MAX, Out(line))) == 0)
@@ -266,18 +267,19 @@ int PresetRun::sort(const char *name) {
 // What is wrong with one unit doesn't keep the others from their presets.
 bool concerns_one_unit(int r) {
     return IN_SET(r, -EEXIST, -ERFKILL, -EADDRNOTAVAIL, -EBADSLT, -EIDRM, -EUCLEAN, -ELOOP, -ENOENT, -EUNATCH,
-                  -EXDEV);
+                  -EXDEV, -ENOLINK, -EINVAL, -EBADMSG, -ENOBUFS, -EISDIR, -EBADFD);
 }
 
 int PresetRun::sort_directory(const char *path) {
-    const OwnedDirectory directory(opendir(path));
-    if (!directory)
-        return errno == ENOENT ? 0 : -errno;
+    OwnedDirectory directory;
+    int r = chase_and_opendir(path, paths_.root_dir, ChaseFlags{}, nullptr, Out(directory));
+    if (r < 0)
+        return r == -ENOENT ? 0 : r;
     const struct dirent *entry;
     while (TRY(next_visible_entry(directory.get(), &entry)) > 0) {
         if (!unit_name_is_valid(entry->d_name, UNIT_NAME_ANY) || !IN_SET(entry->d_type, DT_REG, DT_LNK))
             continue;
-        const int r = sort(entry->d_name);
+        r = sort(entry->d_name);
         if (r < 0 && !concerns_one_unit(r))
             return r;
     }

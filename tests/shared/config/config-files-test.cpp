@@ -229,6 +229,13 @@ TEST(ConfigFiles, DropIns) {
     EXPECT_EQ(parse_many(root, nullptr, nullptr), 0);
     EXPECT_EQ(seen, "[A:1] A=usr @2\n[A:1] B=etc @2\n");
 
+    const std::string pipe = root.path("usr/x.conf.d/12.conf"); // nobody will ever write to it
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(errors_of([&] { EXPECT_EQ(parse_many(root, nullptr, nullptr), 0); }),
+              pipe + " is no regular file, ignoring.\n");
+    EXPECT_EQ(seen, "[A:1] A=usr @2\n[A:1] B=etc @2\n");
+    ASSERT_EQ(unlink(pipe.c_str()), 0);
+
     root.file("usr/x.conf.d/15.conf", "[A");
     EXPECT_EQ(errors_of([&] { EXPECT_EQ(parse_many(root, nullptr, nullptr), -EBADMSG); }),
               root.path("usr/x.conf.d/15.conf") + ":1: Invalid section header '[A'\n");

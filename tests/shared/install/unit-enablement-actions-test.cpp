@@ -51,6 +51,40 @@ protected:
     UnitTree tree;
 };
 
+// An image's folder can be a link with an absolute target. The host has a folder of that name, too.
+TEST_F(UnitOperations, StayBelowTheRootDirectory) {
+    const ScratchFolder host;
+    host.file("a.service.d/10.conf", "[Unit]\n");
+    tree.install("usr/a.service", "WantedBy=boot.target");
+    std::filesystem::remove(tree.root.path("etc/corvane/system"));
+    tree.root.file(host.path("a.service.d/10.conf").substr(1));
+    tree.root.link("etc/corvane/system", host.path());
+
+    EXPECT_THAT(run(unit_file_enable, {"a.service"}), testing::StartsWith("1\n"));
+    EXPECT_THAT(run(unit_file_mask, {"b.service"}), testing::StartsWith("0\n"));
+    EXPECT_EQ(tree.root.names(host.path().substr(1)), "a.service.d b.service boot.target.wants");
+    EXPECT_EQ(host.names(), "a.service.d");
+    host.link("boot.target.wants/a.service", "/usr/lib/corvane/system/a.service");
+    host.link("b.service", "/dev/null");
+    EXPECT_THAT(run(unit_file_disable, {"a.service"}), testing::StartsWith("1\n"));
+    EXPECT_THAT(run(unit_file_unmask, {"b.service"}), testing::StartsWith("0\n"));
+    EXPECT_THAT(revert({"a.service"}), testing::StartsWith("0\n"));
+    EXPECT_EQ(tree.root.names(host.path().substr(1)), "");
+    EXPECT_EQ(host.names(), "a.service.d b.service boot.target.wants");
+}
+
+TEST_F(UnitOperations, SkipDropInsThatHoldNothing) {
+    tree.install("usr/a.service", "WantedBy=boot.target");
+    tree.file("usr/boot.target");
+    tree.file("usr/a.service.d/10-masked.conf");
+    tree.link("etc/a.service.d/10-masked.conf", "/dev/null");
+    tree.link("etc/a.service.d/20-dangling.conf", "/nowhere");
+    std::filesystem::remove(tree.root.path("dev/null"));
+    ASSERT_EQ(mkfifo(tree.root.path(UnitTree::full_name("usr/a.service.d/30.conf")).c_str(), 0600), 0);
+    EXPECT_EQ(run(unit_file_enable, {"a.service"}),
+              "1\nsymlink etc/boot.target.wants/a.service < usr/a.service\n");
+}
+
 TEST_F(UnitOperations, EnableAndDisable) {
     tree.file("usr/boot.target");
     tree.install("usr/a.service",

@@ -3,6 +3,7 @@
 #include "tests/support/captured-output.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 namespace {
 
@@ -94,6 +95,25 @@ TEST(Presets, AppliedToAllUnits) {
     EXPECT_FALSE(tree.has("etc/off-linked.service"));
     EXPECT_EQ(apply(UNIT_FILE_PRESET_FULL), "4: left.service on.service tty@one.service tty@three.service "
                                             "tty@two.service");
+}
+
+TEST(Presets, OneBadUnitLeavesTheOthersTheirs) {
+    UnitTree tree;
+    tree.link("etc/a-gone.service", "usr/gone.service");
+    tree.install("usr/b@.service", "DefaultInstance=x/y\nWantedBy=boot.target");
+    tree.file("usr/c.service", "[Install\n");
+    tree.install("usr/z.service", "WantedBy=boot.target");
+    tree.file("usr/boot.target");
+    ASSERT_EQ(mkfifo(tree.root.path("usr/lib/corvane/system-preset/1.preset").c_str(), 0600), 0);
+    Changes changes;
+    EXPECT_EQ(unit_file_preset_all(RUNTIME_SCOPE_SYSTEM, {}, tree.root.path().c_str(), UNIT_FILE_PRESET_FULL,
+                                   &changes.list, &changes.n),
+              1);
+    const std::string text = changes.text(tree);
+    for (const char *change : {"ENOLINK a-gone.service\n", "EINVAL b@.service\n", "EBADMSG c.service\n",
+                               "symlink etc/boot.target.wants/z.service < usr/z.service\n"})
+        EXPECT_THAT(text, testing::HasSubstr(change));
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 4) << text;
 }
 
 TEST(Presets, AppliedToNamedUnits) {
