@@ -29,6 +29,7 @@
 #include "platform/service-manager/manager-settings.h"
 #include "platform/service-manager/next-stage.h"
 #include "shared/containers/descriptor-set.h"
+#include "shared/labels/labelled-files.h"
 #include "shared/machine/device-folder.h"
 
 #include <getopt.h>
@@ -287,6 +288,7 @@ int main(int argc, char *argv[]) {
     if (is_first && options.scope == RUNTIME_SCOPE_SYSTEM && options.state_fd < 0 &&
         start_machine(options.machine_id, start) < 0)
         give_up();
+    (void) mac_init(); // managers that begin later make files, too
     if (is_first)
         umask(0); // sockets have the modes that are asked for
     if (options.scope == RUNTIME_SCOPE_USER)

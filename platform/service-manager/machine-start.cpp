@@ -10,6 +10,7 @@
 #include "core/manager/security-setup.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "shared/labels/labelled-files.h"
 #include "shared/machine/host-name.h"
 #include "shared/machine/machine-identity.h"
 #include "shared/machine/system-clock.h"
@@ -69,6 +70,7 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
     if (!is_container)
         TRY(start_hardware(&loaded_policy));
     dual_timestamp_now(&start.security_finish);
+    (void) mac_init(); // what is mounted next gets its labels; it says itself what fails
     TRY(mount_setup(loaded_policy, false));
     TRY(mount_cgroup_controllers());
     // Other processes can't always look at this one's environment.
