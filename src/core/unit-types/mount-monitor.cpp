@@ -92,26 +92,16 @@ static void setup_unit(Manager *manager, const char *what, const char *where, co
 }
 
 static int load_table(Manager *manager, bool set_flags, OwnedSet &ret_sources) {
-    OwnedMountTable table;
-    OwnedMountIterator iterator;
-    int r = libmount_parse(nullptr, nullptr, Out(table), Out(iterator));
-    if (r < 0)
-        return log_error_errno(r, "Failed to parse /proc/self/mountinfo: %m");
-    for (;;) {
-        libmnt_fs *fs;
-        r = mnt_table_next_fs(table.get(), iterator.get(), &fs);
-        if (r == 1)
-            return 0;
-        if (r < 0)
-            return log_error_errno(r, "Failed to get next entry from /proc/self/mountinfo: %m");
+    return for_each_mount(nullptr, LOG_ERR, [&](libmnt_fs *fs) {
         const char *what = mnt_fs_get_source(fs), *where = mnt_fs_get_target(fs);
         if (!what || !where)
-            continue;
+            return 0;
         TRY(_set_put_strndup_full(InOut(ret_sources), &path_hash_ops_free, what, SIZE_MAX));
         device_found_node(manager, what, DEVICE_FOUND_MOUNT, DEVICE_FOUND_MOUNT);
         setup_unit(manager, what, where, or_empty(mnt_fs_get_options(fs)), or_empty(mnt_fs_get_fstype(fs)),
                    set_flags);
-    }
+        return 0;
+    });
 }
 
 // ---- Changes ----

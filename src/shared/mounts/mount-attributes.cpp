@@ -129,29 +129,24 @@ int Subtree::collect(FILE *mountinfo) {
     to_do.reset(hashmap_new(&path_hash_ops_free));
     if (!to_do)
         return -ENOMEM;
-    OwnedMountTable table;
-    OwnedMountIterator iterator;
-    int r = libmount_parse("/proc/self/mountinfo", mountinfo, Out(table), Out(iterator));
-    if (r < 0)
-        return log_debug_errno(r, "Failed to parse /proc/self/mountinfo: %m");
-    for (libmnt_fs *fs; (r = mnt_table_next_fs(table.get(), iterator.get(), &fs)) == 0;) {
+    return for_each_mount(mountinfo, LOG_DEBUG, [&](libmnt_fs *fs) {
         const char *path = mnt_fs_get_target(fs), *type = mnt_fs_get_fstype(fs);
         if (!path || !type || !path_startswith(path, prefix))
-            continue;
+            return 0;
         if (streq(type, "autofs")) { // touching it would mount what is behind it
             has_autofs |= path_equal(path, prefix);
-            continue;
+            return 0;
         }
         if (set_contains(done.get(), path) || is_denied(path))
-            continue;
+            return 0;
         void *flags = number_pointer(current_flags(fs, path) + 1);
         if (hashmap_update(to_do.get(), path, flags) >= 0) // mounts on top of each other: the last one counts
-            continue;
+            return 0;
         OwnedString copy = TRY_NEW(copy_text(path));
         TRY(hashmap_put(to_do.get(), copy.get(), flags));
         (void) copy.release();
-    }
-    return r < 0 ? log_debug_errno(r, "Failed to get next entry from /proc/self/mountinfo: %m") : 0;
+        return 0;
+    });
 }
 
 int Subtree::remount_one(const char *path, unsigned long flags) {

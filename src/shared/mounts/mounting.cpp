@@ -145,25 +145,15 @@ static bool is_kept(const char *target, char *const *keep) {
 
 // Unmounts the first thing that can be unmounted: what comes after it in the table may have changed then.
 static int unmount_one(FILE *mountinfo, const char *prefix, int flags, char *const *keep) {
-    OwnedMountTable table;
-    OwnedMountIterator iterator;
-    int r = libmount_parse("/proc/self/mountinfo", mountinfo, Out(table), Out(iterator));
-    if (r < 0)
-        return log_debug_errno(r, "Failed to parse /proc/self/mountinfo: %m");
-    for (;;) {
-        libmnt_fs *fs;
-        r = mnt_table_next_fs(table.get(), iterator.get(), &fs);
-        if (r == 1)
-            return 0;
-        if (r < 0)
-            return log_debug_errno(r, "Failed to get next entry from /proc/self/mountinfo: %m");
+    return for_each_mount(mountinfo, LOG_DEBUG, [&](libmnt_fs *fs) {
         const char *target = mnt_fs_get_target(fs);
         if (!target || (prefix && !path_startswith(target, prefix)) || is_kept(target, keep))
-            continue;
+            return 0;
         if (umount2(target, flags | UMOUNT_NOFOLLOW) >= 0)
             return 1;
         log_debug_errno(errno, "Failed to umount %s, ignoring: %m", target);
-    }
+        return 0;
+    });
 }
 
 int umount_recursive_full(const char *prefix, int flags, char *const *keep) {

@@ -63,22 +63,10 @@ int Submounts::add(const char *path) {
 }
 
 int Submounts::collect(const char *source) {
-    OwnedMountTable table;
-    OwnedMountIterator iterator;
-    int r = libmount_parse(nullptr, nullptr, Out(table), Out(iterator));
-    if (r < 0)
-        return log_debug_errno(r, "Failed to parse /proc/self/mountinfo: %m");
-    for (;;) {
-        libmnt_fs *fs;
-        r = mnt_table_next_fs(table.get(), iterator.get(), &fs);
-        if (r == 1)
-            break;
-        if (r < 0)
-            return log_debug_errno(r, "Failed to get next entry from /proc/self/mountinfo: %m");
+    TRY(for_each_mount(nullptr, LOG_DEBUG, [&](libmnt_fs *fs) {
         const char *path = mnt_fs_get_target(fs);
-        if (path && !is_empty(path_startswith(path, source)) && is_visible(fs, path))
-            TRY(add(path));
-    }
+        return path && !is_empty(path_startswith(path, source)) && is_visible(fs, path) ? add(path) : 0;
+    }));
     std::sort(items, items + n,
               [](const Submount &a, const Submount &b) { return path_compare(a.path, b.path) < 0; });
     return 0;
