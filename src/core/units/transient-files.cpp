@@ -112,7 +112,7 @@ static int write_setting(Unit *u, UnitWriteFlags flags, const char *name, const 
 }
 
 int unit_write_setting(Unit *u, UnitWriteFlags flags, const char *name, const char *data) {
-    const int r = UNIT_WRITE_FLAGS_NOOP(flags) ? 0 : write_setting(u, flags, name, data);
+    const int r = UNIT_WRITE_FLAGS_NOOP(flags) ? 0 : data ? write_setting(u, flags, name, data) : -ENOMEM;
     if (r < 0 && u->unwritten_setting == 0)
         u->unwritten_setting = r;
     return r;
@@ -121,7 +121,7 @@ int unit_write_setting(Unit *u, UnitWriteFlags flags, const char *name, const ch
 int unit_write_settingf(Unit *u, UnitWriteFlags flags, const char *name, const char *format, ...) {
     if (UNIT_WRITE_FLAGS_NOOP(flags))
         return 0;
-    const OwnedString data = TRY_NEW(FORMATTED_ARGUMENTS(format));
+    const OwnedString data = FORMATTED_ARGUMENTS(format);
     return unit_write_setting(u, flags, name, data.get());
 }
 
