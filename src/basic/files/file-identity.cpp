@@ -2,7 +2,9 @@
 
 #include "basic/log/log.h"
 #include "basic/process/process-identity.h"
+#include "fundamental/check.h"
 #include "fundamental/error-classes.h"
+#include "fundamental/result.h"
 
 #include <fcntl.h>
 #include <linux/kcmp.h>
@@ -73,11 +75,36 @@ const char *inode_type_to_string(mode_t mode) {
     }
 }
 
+int fd_stat_cached(int fd, struct stat *ret) {
+    check(fd >= 0 && ret);
+    struct statx known;
+    TRY(statx_fallback(fd, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_BASIC_STATS, &known));
+    const auto time = [](const struct statx_timestamp &t) {
+        return timespec{static_cast<time_t>(t.tv_sec), static_cast<long>(t.tv_nsec)};
+    };
+    struct stat status = {};
+    status.st_dev = makedev(known.stx_dev_major, known.stx_dev_minor);
+    status.st_ino = known.stx_ino;
+    status.st_mode = known.stx_mode;
+    status.st_nlink = known.stx_nlink;
+    status.st_uid = known.stx_uid;
+    status.st_gid = known.stx_gid;
+    status.st_rdev = makedev(known.stx_rdev_major, known.stx_rdev_minor);
+    status.st_size = static_cast<off_t>(known.stx_size);
+    status.st_blksize = static_cast<blksize_t>(known.stx_blksize);
+    status.st_blocks = static_cast<blkcnt_t>(known.stx_blocks);
+    status.st_atim = time(known.stx_atime);
+    status.st_mtim = time(known.stx_mtime);
+    status.st_ctim = time(known.stx_ctime);
+    *ret = status;
+    return 0;
+}
+
 // Without kcmp() two descriptors of one file can't be told from two of one opening, except by their flags.
 static int same_fd_by_hand(int a, int b) {
     struct stat status_a, status_b;
-    if (fstat(a, &status_a) < 0 || fstat(b, &status_b) < 0)
-        return -errno;
+    TRY(fd_stat_cached(a, &status_a));
+    TRY(fd_stat_cached(b, &status_b));
     if (!stat_inode_same(&status_a, &status_b) || S_ISCHR(status_a.st_mode) || S_ISBLK(status_a.st_mode))
         return 0;
     const int flags_a = fcntl(a, F_GETFL), flags_b = fcntl(b, F_GETFL);

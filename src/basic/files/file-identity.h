@@ -13,6 +13,9 @@ bool statx_mount_same(const struct statx *a, const struct statx *b);
 int inode_compare_func(const struct stat *a, const struct stat *b);
 const char *inode_type_to_string(mode_t mode);
 
+// Like fstat(), from what the kernel remembers: a file system that no longer answers isn't asked.
+int fd_stat_cached(int fd, struct stat *ret);
+
 // 1 when both refer to the same open file description.
 int same_fd(int a, int b);
 

@@ -1,39 +1,12 @@
 #include "basic/files/regular-files.h"
 
+#include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/io/streams.h"
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
-
-#include <sys/sysmacros.h>
-
-int fd_stat_cached(int fd, struct stat *ret) {
-    check(fd >= 0 && ret);
-    struct statx known;
-    if (statx(fd, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_BASIC_STATS, &known) < 0)
-        return -errno;
-    const auto time = [](const struct statx_timestamp &t) {
-        return timespec{static_cast<time_t>(t.tv_sec), static_cast<long>(t.tv_nsec)};
-    };
-    struct stat status = {};
-    status.st_dev = makedev(known.stx_dev_major, known.stx_dev_minor);
-    status.st_ino = known.stx_ino;
-    status.st_mode = known.stx_mode;
-    status.st_nlink = known.stx_nlink;
-    status.st_uid = known.stx_uid;
-    status.st_gid = known.stx_gid;
-    status.st_rdev = makedev(known.stx_rdev_major, known.stx_rdev_minor);
-    status.st_size = static_cast<off_t>(known.stx_size);
-    status.st_blksize = static_cast<blksize_t>(known.stx_blksize);
-    status.st_blocks = static_cast<blkcnt_t>(known.stx_blocks);
-    status.st_atim = time(known.stx_atime);
-    status.st_mtim = time(known.stx_mtime);
-    status.st_ctim = time(known.stx_ctime);
-    *ret = status;
-    return 0;
-}
 
 int reopen_regular(int path_fd) {
     struct stat status;

@@ -20,7 +20,4 @@ int reopen_regular(int path_fd);
 // The whole file, with -E2BIG above the limit. Without ret_size a NUL in the data is refused with -EBADMSG.
 int read_regular(const char *path, const char *root, ChaseFlags flags, size_t size_max, char **ret_contents,
                  size_t *ret_size);
-
-// Like fstat(), from what the kernel remembers: a file system that no longer answers isn't asked.
-int fd_stat_cached(int fd, struct stat *ret);
 CV_API_END

@@ -1,7 +1,7 @@
 #include "core/bus/service-object.h"
 
+#include "basic/files/file-identity.h"
 #include "basic/files/proc-descriptor.h"
-#include "basic/files/regular-files.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"

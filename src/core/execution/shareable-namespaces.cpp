@@ -74,7 +74,7 @@ int open_shareable_ns_path(const int ns_storage_socket[2], const char *path, uns
     OwnedFd fd;
     if (TRY(peek(ns_storage_socket, fd)) > 0)
         return 0;
-    fd.reset(open(path, O_RDONLY | O_CLOEXEC | O_NOCTTY));
+    fd.reset(open(path, O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK));
     if (!fd)
         return -errno;
     const int right = fd_is_ns(fd.get(), nsflag);

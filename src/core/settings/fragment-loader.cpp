@@ -36,7 +36,7 @@ static void read_security_label(Unit *u, int fd) {
 static int read_fragment(Unit *u, const char *path) {
     OwnedStream f;
     struct stat st;
-    const int opened = open_config_file(path, nullptr, Out(f), &st);
+    const int opened = open_config_file(path, nullptr, {}, Out(f), &st);
     if (opened < 0)
         return log_unit_notice_errno(u, opened, "Failed to open %s: %m", path);
     TRY(free_and_strdup(&u->fragment_path, path));

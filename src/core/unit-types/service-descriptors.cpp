@@ -1,7 +1,6 @@
 // Descriptors that the manager holds for a service: those that its processes gave into keeping, the
 // connection that it was started for, and its standard streams.
 #include "basic/files/file-identity.h"
-#include "basic/files/regular-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-address.h"

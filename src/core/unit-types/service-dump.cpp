@@ -1,7 +1,6 @@
 // A service as people read it in the manager's state.
 #include "basic/files/file-identity.h"
 #include "basic/files/proc-descriptor.h"
-#include "basic/files/regular-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/process/signal-names.h"

@@ -1,5 +1,6 @@
 // Finding out which process a service stands and falls with: from its PID file, its control group or the
 // owner of its bus name.
+#include "basic/files/file-identity.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/regular-files.h"
 #include "basic/io/descriptor.h"

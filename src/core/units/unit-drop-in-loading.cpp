@@ -86,7 +86,7 @@ struct SettingAtHand {
 static void read_drop_in(Unit *u, const char *path) {
     OwnedStream f;
     struct stat st;
-    int r = open_config_file(path, nullptr, Out(f), &st);
+    int r = open_config_file(path, nullptr, {}, Out(f), &st);
     if (r < 0)
         return static_cast<void>(log_unit_full_errno(u, r == -ENOENT ? LOG_DEBUG : LOG_WARNING, r,
                                                      "Failed to open %s, ignoring: %m", path));

@@ -5,7 +5,6 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/ownership.h"
-#include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-builder.h"
@@ -223,7 +222,7 @@ int parse_file(const char *unit, const char *filename, FILE *f, const Syntax &sy
     OwnedStream opened;
     if (!f) {
         struct stat ignored;
-        const int r = open_config_file(filename, nullptr, Out(opened), &ignored);
+        const int r = open_config_file(filename, nullptr, {}, Out(opened), &ignored);
         if (r == -ENOENT) {
             log_debug_errno(r, "Failed to open configuration file '%s': %m", filename);
             if (ret_stat)
@@ -320,10 +319,10 @@ int parse_with_dropins(strv_view main_files, strv_view dropin_paths, const Synta
 
 } // namespace
 
-int open_config_file(const char *path, const char *root, FILE **ret_file, struct stat *ret_status) {
+int open_config_file(const char *path, const char *root, ChaseFlags flags, FILE **ret_file,
+                     struct stat *ret_status) {
     // A FIFO would hold the caller until somebody writes to it.
-    OwnedFd fd(TRY(
-        chase_and_open(path, root, ChaseFlags{}, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, nullptr)));
+    OwnedFd fd(TRY(chase_and_open(path, root, flags, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, nullptr)));
     struct stat status;
     if (fstat(fd.get(), &status) < 0)
         return -errno;
@@ -336,7 +335,7 @@ int open_config_file(const char *path, const char *root, FILE **ret_file, struct
 
 int open_config_file_if_any(const char *path, const char *root, FILE **ret_file) {
     struct stat status;
-    const int r = open_config_file(path, root, ret_file, &status);
+    const int r = open_config_file(path, root, {}, ret_file, &status);
     if (r == -ENOENT)
         return 0;
     if (IN_SET(r, -EBADFD, -EISDIR, -ENXIO)) {

@@ -3,6 +3,7 @@
 // to their parsers. A file's drop-ins are read after it, so that later assignments win.
 #include "basic/containers/key-hashing.h"
 #include "basic/files/config-lists.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/log/log-records.h"
 #include "basic/text/string-vector.h"
 #include "fundamental/api.h"
@@ -78,8 +79,10 @@ using OwnedConfigSection = OwnedBlock<ConfigSection>;
 
 CV_API_BEGIN
 // A regular file or the device that stands for an empty one: nothing else is waited for.
-int open_config_file(const char *path, const char *root, FILE **ret_file, struct stat *ret_status);
-// 1, or 0 when there is nothing to read: the file is missing, or it is of another kind, which is warned about.
+int open_config_file(const char *path, const char *root, ChaseFlags flags, FILE **ret_file,
+                     struct stat *ret_status);
+// 1, or 0 when there is nothing to read: the file is missing, or it is of another kind, which is warned
+// about.
 int open_config_file_if_any(const char *path, const char *root, FILE **ret_file);
 
 int config_item_table_lookup(const void *table, const char *section, const char *lvalue,

@@ -2,9 +2,9 @@
 
 #include "basic/files/device-paths.h"
 #include "basic/files/directory-entries.h"
+#include "basic/files/file-identity.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/link-targets.h"
-#include "basic/files/regular-files.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"

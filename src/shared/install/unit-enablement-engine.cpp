@@ -228,23 +228,15 @@ static int unit_file_load(InstallContext *context, InstallInfo *info, const char
     if (!(flags & SEARCH_LOAD))
         return is_dropin ? 0 : classify_file(info, path, root_dir);
 
-    constexpr int open_flags =
-        O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK; // nothing waits for a pipe's writer
-    OwnedFd fd(TRY(chase_and_open(path, root_dir, is_dropin ? ChaseFlags{} : CHASE_NOFOLLOW_FINAL, open_flags,
-                                  nullptr)));
+    OwnedStream stream;
     struct stat status;
-    if (fstat(fd.get(), &status) < 0)
-        return -errno;
+    TRY(open_config_file(path, root_dir, is_dropin ? ChaseFlags{} : CHASE_NOFOLLOW_FINAL, Out(stream),
+                         &status));
     if (null_or_empty(&status)) {
         if (!is_dropin)
             info->install_mode = INSTALL_MODE_MASKED;
         return 0;
     }
-    TRY(stat_verify_regular(&status));
-
-    const OwnedStream stream(take_fdopen(InOut(fd), "r"));
-    if (!stream)
-        return -errno;
     TRY(read_install_section(context, info, path, stream.get()));
     if (!is_dropin)
         info->install_mode = INSTALL_MODE_REGULAR;

@@ -3,6 +3,7 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/mount-ids.h"
 #include "basic/files/mount-points.h"
+#include "basic/files/regular-files.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/files/syncing.h"
 #include "basic/io/descriptor.h"
@@ -41,8 +42,12 @@ struct PlacedFile {
         return 0;
     }
     int open(int flags) const {
-        const int fd = openat(folder.get(), name.get(), flags | O_NOFOLLOW | O_CLOEXEC | O_NOCTTY, 0444);
-        return fd < 0 ? -errno : fd;
+        OwnedFd fd(
+            openat(folder.get(), name.get(), flags | O_NOFOLLOW | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, 0444));
+        if (!fd)
+            return -errno;
+        TRY(fd_verify_regular(fd.get())); // images may hold anything there
+        return fd.release();
     }
     // For system calls that take no descriptor.
     OwnedString call_path() const { return format_text("/proc/self/fd/%i/%s", folder.get(), name.get()); }
@@ -94,9 +99,8 @@ static int acquire_machine_id_from_credential(cv_id128_t *ret) {
 }
 
 static int acquire_machine_id_from_dbus(const char *root, cv_id128_t *ret) {
-    const OwnedFd fd(
-        TRY(chase_and_open("/var/lib/dbus/machine-id", root, CHASE_PREFIX_ROOT | CHASE_NOFOLLOW_FINAL,
-                           O_RDONLY | O_CLOEXEC | O_NOCTTY, nullptr)));
+    const OwnedFd fd(TRY(
+        open_regular("/var/lib/dbus/machine-id", root, CHASE_PREFIX_ROOT | CHASE_NOFOLLOW_FINAL, nullptr)));
     TRY(id128_read_fd(fd.get(), MACHINE_ID_FORMAT, ret));
     log_info("Initializing machine ID from D-Bus machine ID.");
     return 0;

@@ -3,6 +3,7 @@
 #include "core/execution/shareable-namespaces.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/scratch-folder.h"
 
 #include <fcntl.h>
 #include <filesystem>
@@ -60,8 +61,12 @@ TEST(ShareableNamespaces, TheFirstMakesItAndTheOthersJoin) {
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, storage), 0);
     int results[2];
     ASSERT_EQ(pipe(results), 0);
+    const ScratchFolder folder;
+    const std::string fifo = folder.path("fifo"); // without a writer
+    ASSERT_EQ(mkfifo(fifo.c_str(), 0600), 0);
     run_isolated({CLONE_NEWUTS}, [&] { // in a user namespace where that is needed
         EXPECT_EQ(open_shareable_ns_path(storage, "/etc/passwd", CLONE_NEWNET), -EINVAL);
+        EXPECT_EQ(open_shareable_ns_path(storage, fifo.c_str(), CLONE_NEWNET), -EINVAL);
         EXPECT_EQ(open_shareable_ns_path(storage, "/proc/self/ns/ipc", CLONE_NEWNET), -EINVAL);
         struct Report {
             int result;

@@ -170,6 +170,10 @@ TEST(MachineIdentity, OfAnImageStaysInside) {
         EXPECT_EQ(machine_id_setup("/run/image", true, id(new_id), nullptr), 0);
         EXPECT_EQ(contents(host), "mine");
         EXPECT_EQ(contents(image + host), new_id + "\n");
+
+        std::filesystem::remove(image + "/etc/machine-id");
+        ASSERT_EQ(mkfifo((image + "/etc/machine-id").c_str(), 0600), 0);
+        EXPECT_EQ(machine_id_setup("/run/image", false, {}, nullptr), -EBADFD);
     });
 }
 
