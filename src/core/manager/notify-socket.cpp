@@ -1,5 +1,6 @@
 #include "core/manager/notify-socket.h"
 
+#include "basic/files/file-identity.h"
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
@@ -13,6 +14,7 @@
 #include "shared/containers/descriptor-set.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/labels/selinux-labels.h"
+#include "shared/process/background-tasks.h"
 
 #include <string.h>
 #include <sys/epoll.h>
@@ -128,8 +130,25 @@ static void deliver(Manager *m, const ucred *sender, strv tags, FDSet *fds) {
         log_warning("Got extra auxiliary fds with notification message, closing them.");
 }
 
+// Everybody may send descriptors, also those whose end takes its time: a connection that lingers, a file
+// whose file system doesn't answer. Pipes, which barriers are made of, end at once.
+static FDSet *close_received(FDSet *fds) {
+    int slow[FDS_MAX];
+    size_t n = 0;
+    for (int fd; (fd = fdset_steal_first(fds)) >= 0;) {
+        struct stat status;
+        if (fd_stat_cached(fd, &status) >= 0 && S_ISFIFO(status.st_mode))
+            safe_close(fd);
+        else
+            slow[n++] = fd;
+    }
+    asynchronous_close_many(slow, n);
+    return fdset_free(fds);
+}
+using ReceivedDescriptors = Owned<FDSet, close_received>;
+
 // The set owns what came, whatever becomes of the message.
-static int take_descriptors(msghdr &message, OwnedFDSet &ret) {
+static int take_descriptors(msghdr &message, ReceivedDescriptors &ret) {
     cmsghdr *part = cmsg_find(&message, SOL_SOCKET, SCM_RIGHTS, static_cast<socklen_t>(-1));
     if (!part)
         return 0;
@@ -137,7 +156,7 @@ static int take_descriptors(msghdr &message, OwnedFDSet &ret) {
     const size_t count = (part->cmsg_len - CMSG_LEN(0)) / sizeof(int);
     const int r = fdset_new_array(Out(ret), fds, count);
     if (r < 0) {
-        close_many(fds, count);
+        asynchronous_close_many(fds, count);
         return log_oom();
     }
     return 0;
@@ -169,7 +188,7 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
     if (n < 0)
         return log_error_errno(static_cast<int>(n), "Failed to receive notification message: %m");
 
-    OwnedFDSet fds;
+    ReceivedDescriptors fds;
     if (take_descriptors(message, fds) < 0)
         return 0;
     ucred sender;

@@ -7,10 +7,8 @@
 #include "basic/process/process-identity.h"
 
 #include <fcntl.h>
-#include <limits.h>
 #include <sched.h>
 #include <signal.h>
-#include <stdint.h>
 #include <stdlib.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -42,37 +40,47 @@ int asynchronous_rm_rf(const char *path, RemoveFlags flags) {
 
 // The children share the descriptors of the caller, so that what one of them closes is closed for all. They
 // run in a copy of its memory and touch next to nothing there: other threads may have held any lock.
-constexpr uintptr_t LET_ANOTHER_CLOSE = uintptr_t{1} << (sizeof(uintptr_t) * CHAR_BIT - 1);
+struct Closing {
+    const int *fds;
+    size_t n;
+    bool by_another;
+};
 
 static int close_in_child(void *argument) {
-    const uintptr_t value = reinterpret_cast<uintptr_t>(argument);
-    const int fd = static_cast<int>(value & ~LET_ANOTHER_CLOSE);
+    Closing &closing = *static_cast<Closing *>(argument);
     (void) prctl(PR_SET_NAME, "(cv-close)");
-    // The caller waits for this child, which therefore must not wait for the descriptor.
-    if ((value & LET_ANOTHER_CLOSE) &&
-        clone_with_nested_stack(close_in_child, SIGCHLD | CLONE_FILES,
-                                reinterpret_cast<void *>(value & ~LET_ANOTHER_CLOSE)) >= 0)
-        return 0;
-    (void) close(fd);
+    // The caller waits for this child, which therefore must not wait for the descriptors.
+    if (closing.by_another) {
+        closing.by_another = false;
+        if (clone_with_nested_stack(close_in_child, SIGCHLD | CLONE_FILES, argument) >= 0)
+            return 0;
+    }
+    for (size_t i = 0; i < closing.n; i++)
+        (void) close(closing.fds[i]);
     return 0;
 }
 
-int asynchronous_close(int fd) {
-    if (fd < 0)
-        return -EBADF;
+void asynchronous_close_many(const int *fds, size_t n) {
+    if (n == 0)
+        return;
     const KeepErrno keep;
     const int reaper = is_reaper_process();
     if (reaper < 0)
         (void) log_debug_errno(reaper,
                                "Cannot determine if we are a reaper process, assuming we are not: %m");
 
-    const uintptr_t value = static_cast<uintptr_t>(fd) | (reaper > 0 ? 0 : LET_ANOTHER_CLOSE);
-    const pid_t child = clone_with_nested_stack(close_in_child, CLONE_FILES | (reaper > 0 ? SIGCHLD : 0),
-                                                reinterpret_cast<void *>(value));
+    Closing closing = {fds, n, reaper <= 0};
+    const pid_t child =
+        clone_with_nested_stack(close_in_child, CLONE_FILES | (reaper > 0 ? SIGCHLD : 0), &closing);
     if (child < 0)
-        check(close_nointr(fd) != -EBADF);
+        for (size_t i = 0; i < n; i++)
+            check(close_nointr(fds[i]) != -EBADF);
     else if (reaper <= 0)
         while (waitpid(child, nullptr, __WCLONE) < 0 && errno == EINTR)
             ;
+}
+
+int asynchronous_close(int fd) {
+    asynchronous_close_many(&fd, fd >= 0);
     return -EBADF;
 }

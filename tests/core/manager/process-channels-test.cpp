@@ -17,6 +17,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <poll.h>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -49,8 +50,7 @@ struct ProcessChannels : testing::Test {
         free(m);
     }
 
-    // What the manager says to a datagram with copies of a descriptor.
-    std::string notify(const std::string &text, size_t n_fds = 0, int fd = STDERR_FILENO) {
+    void send_notification(const std::string &text, size_t n_fds, int fd) {
         const OwnedFd client(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
         sockaddr_un to = {.sun_family = AF_UNIX, .sun_path = {}};
         strcpy(to.sun_path, m->notify_socket);
@@ -59,6 +59,10 @@ struct ProcessChannels : testing::Test {
         EXPECT_EQ(send_many_fds_iov_sa(client.get(), fds.data(), n_fds, &data, 1,
                                        reinterpret_cast<sockaddr *>(&to), sizeof to, 0),
                   static_cast<ssize_t>(text.size()));
+    }
+    // What the manager says to a datagram with copies of a descriptor.
+    std::string notify(const std::string &text, size_t n_fds = 0, int fd = STDERR_FILENO) {
+        send_notification(text, n_fds, fd);
         return errors_of([&] { EXPECT_GE(cv_event_run(m->event, 0), 0); });
     }
 };
@@ -72,6 +76,8 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
     ASSERT_EQ(manager_setup_notify(m), 0);
     ASSERT_GE(hashmap_ensure_put(&m->watch_pids, &pidref_hash_ops, &self, &a.meta), 0);
 
+    OwnedFdPair pipe_ends; // closed by the manager itself, others by a child of it
+    ASSERT_EQ(pipe(pipe_ends.fds), 0);
     const auto before = open_descriptors();
     const std::string nul(1, 0);
     for (const auto &[text, n_fds, counts, complaint] :
@@ -86,7 +92,7 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
              {"BARRIER=1", 2, false, "incorrect number of fds"},
              {"BARRIER=1\nREADY=1", 1, false, "ignoring everything"}}) {
         const unsigned generation = m->notify_generation;
-        const std::string said = notify(text, n_fds);
+        const std::string said = notify(text, n_fds, pipe_ends[0]);
         EXPECT_EQ(m->notify_generation - generation, counts) << text.substr(0, 20);
         if (*complaint)
             EXPECT_THAT(said, testing::HasSubstr(complaint));
@@ -94,6 +100,30 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
             EXPECT_EQ(said, "") << text.substr(0, 20);
         EXPECT_EQ(open_descriptors(), before) << text.substr(0, 20);
     }
+}
+
+// Everybody may send such a connection: its end waits for a peer that doesn't read.
+TEST_F(ProcessChannels, SlowEndsOfDescriptorsHoldNobodyUp) {
+    ASSERT_EQ(manager_setup_notify(m), 0);
+    const OwnedFd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address = {
+        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t size = sizeof address;
+    auto *const place = reinterpret_cast<sockaddr *>(&address);
+    if (bind(listener.get(), place, size) < 0)
+        GTEST_SKIP() << "no loopback network";
+    ASSERT_EQ(listen(listener.get(), 1), 0);
+    ASSERT_EQ(getsockname(listener.get(), place, &size), 0);
+    OwnedFd lingering(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(connect(lingering.get(), place, size), 0);
+    const linger wait = {.l_onoff = 1, .l_linger = 3600};
+    ASSERT_EQ(setsockopt(lingering.get(), SOL_SOCKET, SO_LINGER, &wait, sizeof wait), 0);
+    const std::string much(1 << 20, 'x');
+    while (send(lingering.get(), much.data(), much.size(), MSG_DONTWAIT) > 0)
+        ;
+    send_notification("X=1", 1, lingering.get());
+    lingering.reset(); // the manager has the last copy
+    EXPECT_GE(cv_event_run(m->event, 0), 0);
 }
 
 TEST_F(ProcessChannels, EveryUnitOfAProcessHearsItOnce) {
