@@ -166,6 +166,7 @@ static int serve(Manager *m) {
         for (const char *address :
              {"/run/corvane/userdb/" DYNAMIC_USER_SERVICE, "/run/corvane/io.corvane.ManagedOOM"})
             TRY(listen_at(m, server.get(), address));
+        varlink_server_refuse_fds(server.get());
     }
     const int r = varlink_server_attach_event(server.get(), m->event, CV_EVENT_PRIORITY_NORMAL);
     if (r < 0)

@@ -470,6 +470,15 @@ int varlink_server_listen_address(VarlinkServer *server, const char *path, mode_
     return 0;
 }
 
+void varlink_server_refuse_fds(VarlinkServer *server) {
+    constexpr int PASS_RIGHTS =
+        83; // SO_PASSRIGHTS, which the C library doesn't know yet, nor do older kernels
+    const int off = 0;
+    for (const VarlinkServerSocket *socket : each_in_list<&VarlinkServerSocket::links>(server->sockets))
+        if (setsockopt(socket->fd, SOL_SOCKET, PASS_RIGHTS, &off, sizeof off) < 0)
+            varlink_log_errno(server, errno, "Failed to refuse descriptors, ignoring: %m");
+}
+
 static int is_listening(int fd) {
     int listening;
     socklen_t size = sizeof listening;

@@ -61,6 +61,8 @@ int varlink_server_set_exit_on_idle(VarlinkServer *server, bool on);
 
 int varlink_server_listen_address(VarlinkServer *server, const char *path, mode_t mode);
 int varlink_server_listen_fd(VarlinkServer *server, int fd); // takes it over on success
+// Clients of the addresses can't send descriptors, whose ends the server might have to wait for.
+void varlink_server_refuse_fds(VarlinkServer *server);
 int varlink_server_listen_auto(VarlinkServer *server); // what the service manager passed; returns how many
 int varlink_server_add_connection(VarlinkServer *server, int fd,
                                   Varlink **ret); // the server owns the connection

@@ -1,6 +1,7 @@
 #include "core/bus/varlink-services.h"
 
 #include "basic/io/descriptor.h"
+#include "basic/net/socket-helpers.h"
 #include "core/execution/dynamic-users.h"
 #include "core/unit-types/service.h"
 #include "core/units/unit-processes.h"
@@ -69,6 +70,25 @@ struct PlainClient {
 
 static std::string error(const char *name, const char *parameters = "") {
     return "{\"error\":\"" + std::string(name) + "\",\"parameters\":{" + parameters + "}}\n";
+}
+
+// Even a descriptor that nobody takes in ends in the manager, which would wait for a connection that lingers.
+TEST(ManagersAddresses, TakeNoDescriptors) {
+    with_own_run([] {
+        ServingManager in;
+        ASSERT_GE(manager_varlink_init(in.m), 0);
+        for (const char *address :
+             {"/run/corvane/userdb/io.corvane.DynamicUser", "/run/corvane/io.corvane.ManagedOOM"}) {
+            const PlainClient client{in};
+            ASSERT_EQ(client.connect_to(address), 0);
+            char byte = 0;
+            const iovec data = {&byte, 1};
+            const ssize_t r = send_one_fd_iov_sa(client.fd.get(), STDERR_FILENO, &data, 1, nullptr, 0, 0);
+            if (r >= 0)
+                GTEST_SKIP() << "this kernel can't refuse them";
+            EXPECT_EQ(r, -EPERM);
+        }
+    });
 }
 
 // ---- Dynamic users ----
