@@ -35,6 +35,18 @@ static void sigbus_push(void *page) {
         ;
 }
 
+static bool take_page(void **ret_address) {
+    for (void *&slot : faulted_pages) {
+        void *page = __atomic_load_n(&slot, __ATOMIC_SEQ_CST);
+        if (!page || !exchange(&slot, page, nullptr))
+            continue;
+        __atomic_fetch_sub(&queued, 1, __ATOMIC_SEQ_CST);
+        *ret_address = page;
+        return true;
+    }
+    return false;
+}
+
 int sigbus_pop(void **ret_address) {
     check(ret_address);
     for (;;) {
@@ -43,15 +55,20 @@ int sigbus_pop(void **ret_address) {
             return 0;
         if (count >= QUEUE_SIZE)
             return -EOVERFLOW;
-        for (void *&slot : faulted_pages) {
-            void *page = __atomic_load_n(&slot, __ATOMIC_SEQ_CST);
-            if (!page || !exchange(&slot, page, nullptr))
-                continue;
-            __atomic_fetch_sub(&queued, 1, __ATOMIC_SEQ_CST);
-            *ret_address = page;
+        if (take_page(ret_address))
             return 1;
-        }
     }
+}
+
+bool sigbus_pop_rest(void **ret_address) {
+    check(ret_address);
+    if (take_page(ret_address))
+        return true;
+    int count = __atomic_load_n(&queued, __ATOMIC_SEQ_CST);
+    while (count >= QUEUE_SIZE && !__atomic_compare_exchange_n(&queued, &count, count - QUEUE_SIZE, false,
+                                                               __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST))
+        ;
+    return false;
 }
 
 static void sigbus_handler(int signal, siginfo_t *info, void *) {

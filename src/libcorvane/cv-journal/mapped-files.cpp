@@ -9,6 +9,7 @@
 #include "fundamental/result.h"
 
 #include <algorithm>
+#include <pthread.h>
 #include <sys/mman.h>
 
 constexpr uint64_t WINDOW_SIZE = 8 * 1024 * 1024;
@@ -19,7 +20,6 @@ constexpr unsigned WINDOWS_MIN = 64, WINDOWS_OF_FILE = 4;
 enum WindowFlags : unsigned { // one bit for each category, and
     WINDOW_KEEP_ALWAYS = 1u << _MMAP_CACHE_CATEGORY_MAX,
     WINDOW_IN_UNUSED = 1u << (_MMAP_CACHE_CATEGORY_MAX + 1),
-    WINDOW_INVALIDATED = 1u << (_MMAP_CACHE_CATEGORY_MAX + 2), // there are zeros instead of the file
     WINDOW_USED_MASK = WINDOW_IN_UNUSED - 1,
 };
 
@@ -51,6 +51,9 @@ struct MMapFileDescriptor {
     int fd, prot;
     bool sigbus;
     Window *windows; // newest first
+    ListLinks<MMapFileDescriptor> files;
+
+    bool has_failed() const { return __atomic_load_n(&sigbus, __ATOMIC_RELAXED); }
 };
 
 struct MMapCache {
@@ -61,7 +64,76 @@ struct MMapCache {
     Window *windows_by_category[_MMAP_CACHE_CATEGORY_MAX];
 };
 
+// Faults are told to the process, so whoever hears of one must find the file among those of all caches. The
+// lock guards the list and its files' lists of windows: another thread may be looking through them.
+static MMapFileDescriptor *all_files;
+static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
+
+static void locked(auto change) {
+    check(pthread_mutex_lock(&lock) == 0);
+    change();
+    check(pthread_mutex_unlock(&lock) == 0);
+}
+
 static const void *fd_key(int fd) { return reinterpret_cast<void *>(static_cast<intptr_t>(fd) + 1); }
+
+// ---- Faults ----
+
+static MMapFileDescriptor *file_at(const void *address) {
+    for (auto *f : each_in_list<&MMapFileDescriptor::files>(all_files))
+        for (const Window *w : each_in_list<&Window::windows>(f->windows))
+            if (w->holds(f, address, 1))
+                return f;
+    return nullptr;
+}
+
+static bool was_cut_off(const MMapFileDescriptor *f) {
+    struct stat status;
+    if (fstat(f->fd, &status) < 0)
+        return true;
+    const uint64_t page = page_size(), end = (static_cast<uint64_t>(status.st_size) + page - 1) & ~(page - 1);
+    for (const Window *w : each_in_list<&Window::windows>(f->windows))
+        if (w->offset + w->size > end)
+            return true;
+    return false;
+}
+
+// From here on there are zeros instead of the file, so that it causes no more faults.
+static void give_up(MMapFileDescriptor *f) {
+    __atomic_store_n(&f->sigbus, true, __ATOMIC_RELAXED);
+    for (const Window *w : each_in_list<&Window::windows>(f->windows))
+        check(mmap(w->ptr, w->size, f->prot, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED | MAP_NORESERVE, -1,
+                   0) == w->ptr);
+}
+
+static void give_up_file_at(const void *address) {
+    MMapFileDescriptor *f = file_at(address);
+    if (!f) {
+        log_error("Unknown SIGBUS page, aborting.");
+        abort();
+    }
+    give_up(f);
+}
+
+static void process_sigbus() {
+    void *address;
+    while (const int r = sigbus_pop(&address)) {
+        if (r > 0) {
+            give_up_file_at(address);
+            continue;
+        }
+        while (sigbus_pop_rest(&address))
+            give_up_file_at(address);
+        for (auto *f : each_in_list<&MMapFileDescriptor::files>(all_files)) // whose faults may be lost
+            if (!f->sigbus && was_cut_off(f))
+                give_up(f);
+    }
+}
+
+bool mmap_cache_fd_got_sigbus(MMapFileDescriptor *f) {
+    locked(process_sigbus);
+    return f->has_failed();
+}
 
 // ---- Windows ----
 
@@ -98,13 +170,15 @@ static void attach(MMapCache *m, Window *w, MMapCacheCategory category) {
 }
 
 static void unlink_window(MMapCache *m, Window *w) {
-    (void) mmap_cache_fd_got_sigbus(w->fd); // while it is known whose pages they are
-    (void) munmap(w->ptr, w->size);
+    locked([&] {
+        process_sigbus(); // while it is known whose pages they are
+        (void) munmap(w->ptr, w->size);
+        list_remove<&Window::windows>(w->fd->windows, w);
+    });
     leave_unused(m, w);
     for (Window *&of_category : m->windows_by_category)
         if (of_category == w)
             of_category = nullptr;
-    list_remove<&Window::windows>(w->fd->windows, w);
 }
 
 static void free_window(MMapCache *m, Window *w) {
@@ -163,55 +237,9 @@ static int add_window(MMapFileDescriptor *f, uint64_t position, size_t length, c
         return -ENOMEM;
     }
     *w = {.fd = f, .flags = 0, .ptr = ptr, .offset = offset, .size = size, .windows = {}, .unused = {}};
-    list_prepend<&Window::windows>(f->windows, w);
+    locked([&] { list_prepend<&Window::windows>(f->windows, w); });
     *ret = w;
     return 0;
-}
-
-// ---- Faults ----
-
-static MMapFileDescriptor *file_at(MMapCache *m, const void *address) {
-    for (auto *f : values<MMapFileDescriptor>(m->fds))
-        for (const Window *w : each_in_list<&Window::windows>(f->windows))
-            if (w->holds(f, address, 1))
-                return f;
-    return nullptr;
-}
-
-static void process_sigbus(MMapCache *m) {
-    bool found = false;
-    for (;;) {
-        void *address;
-        const int r = sigbus_pop(&address);
-        if (r == 0)
-            break;
-        if (r < 0) {
-            log_error_errno(r, "SIGBUS handling failed: %m");
-            abort();
-        }
-        MMapFileDescriptor *f = file_at(m, address);
-        if (!f) {
-            log_error("Unknown SIGBUS page, aborting.");
-            abort();
-        }
-        found = f->sigbus = true;
-    }
-    if (!found)
-        return;
-    for (const auto *f : values<MMapFileDescriptor>(m->fds))
-        if (f->sigbus)
-            for (Window *w : each_in_list<&Window::windows>(f->windows)) {
-                if (w->flags & WINDOW_INVALIDATED)
-                    continue;
-                check(mmap(w->ptr, w->size, f->prot, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) ==
-                      w->ptr);
-                w->flags |= WINDOW_INVALIDATED;
-            }
-}
-
-bool mmap_cache_fd_got_sigbus(MMapFileDescriptor *f) {
-    process_sigbus(f->cache);
-    return f->sigbus;
 }
 
 // ---- The cache and its files ----
@@ -257,6 +285,7 @@ int mmap_cache_add_fd(MMapCache *m, int fd, int prot, MMapFileDescriptor **ret) 
     f->fd = fd;
     f->prot = prot;
     f->cache = mmap_cache_ref(m);
+    locked([&] { list_prepend<&MMapFileDescriptor::files>(all_files, f.get()); });
     if (ret)
         *ret = f.get();
     (void) f.release();
@@ -266,9 +295,9 @@ int mmap_cache_add_fd(MMapCache *m, int fd, int prot, MMapFileDescriptor **ret) 
 MMapFileDescriptor *mmap_cache_fd_free(MMapFileDescriptor *f) {
     if (!f)
         return nullptr;
-    process_sigbus(f->cache);
     while (f->windows)
         free_window(f->cache, f->windows);
+    locked([&] { list_remove<&MMapFileDescriptor::files>(all_files, f); });
     hashmap_remove(f->cache->fds, fd_key(f->fd));
     mmap_cache_unref(f->cache);
     free(f);
@@ -280,7 +309,7 @@ MMapCache *mmap_cache_fd_cache(MMapFileDescriptor *f) { return f->cache; }
 int mmap_cache_fd_get(MMapFileDescriptor *f, MMapCacheCategory category, bool keep_always, uint64_t offset,
                       size_t size, const struct stat *status, void **ret) {
     check(f && size > 0 && category >= 0 && category < _MMAP_CACHE_CATEGORY_MAX && ret);
-    if (f->sigbus)
+    if (f->has_failed())
         return -EIO;
     MMapCache *m = f->cache;
     Window *w = m->windows_by_category[category];
@@ -306,7 +335,7 @@ int mmap_cache_fd_get(MMapFileDescriptor *f, MMapCacheCategory category, bool ke
 
 int mmap_cache_fd_pin(MMapFileDescriptor *f, MMapCacheCategory category, void *address, size_t size) {
     check(f && size > 0 && category >= 0 && category < _MMAP_CACHE_CATEGORY_MAX);
-    if (f->sigbus)
+    if (f->has_failed())
         return -EIO;
     MMapCache *m = f->cache;
     Window *w = m->windows_by_category[category];

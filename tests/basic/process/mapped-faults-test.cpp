@@ -61,6 +61,10 @@ TEST(MappedFaults, LostAddressesAreReported) {
                 EXPECT_EQ(sigbus_pop(&address), -EOVERFLOW) << i;
             }
         }
+        for (size_t i = 0; i < 64; i++)
+            EXPECT_TRUE(sigbus_pop_rest(&address)) << i;
+        EXPECT_FALSE(sigbus_pop_rest(&address));
+        EXPECT_EQ(sigbus_pop(&address), 0);
     });
 }
 

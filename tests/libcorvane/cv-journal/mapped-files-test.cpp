@@ -119,3 +119,24 @@ TEST(MappedFiles, FilesThatShrinkFailAlone) {
         EXPECT_EQ(cut.get(0, 8), -EIO);
     });
 }
+
+// The faults of one file, however many, end neither the process nor the files of other caches.
+TEST(MappedFiles, FaultsFindTheirFileInAnyCache) {
+    run_in_child([] {
+        sigbus_install();
+        const ScratchFolder scratch;
+        const OwnedMMapCache one(mmap_cache_new()), other(mmap_cache_new());
+        MappedFile good(other.get(), scratch.path("good"), MIB);
+        ASSERT_EQ(good.get(0, 8), 0);
+        for (const size_t faults : {1, 64, 200}) {
+            MappedFile cut(one.get(), scratch.path("cut"), MIB);
+            ASSERT_EQ(cut.get(0, MIB), 0);
+            ASSERT_EQ(ftruncate(cut.fd.get(), 0), 0);
+            for (size_t i = 0; i < faults; i++)
+                EXPECT_EQ(const_cast<volatile uint64_t *>(cut.found)[i * 512], 0u);
+            EXPECT_FALSE(mmap_cache_fd_got_sigbus(good.mapped)) << faults;
+            EXPECT_EQ(cut.get(0, 8), -EIO) << faults;
+        }
+        EXPECT_EQ(good.get(0, 8), 0);
+    });
+}
