@@ -15,6 +15,7 @@
 #include "tests/support/written-text.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -79,6 +80,18 @@ TEST_F(UserConnections, ClientsReachTheManagerWithoutABroker) {
     cv_bus_close(client.get());
     EXPECT_TRUE(until([&] { return private_clients(m) == 1; }));
     EXPECT_EQ(m->pending_reload_message, nullptr);
+}
+
+TEST_F(UserConnections, ClientsWaitForFreeDescriptors) {
+    ASSERT_EQ(bus_init_private(m), 0);
+    const OwnedFd client = connect_silently(private_socket());
+    struct rlimit limit;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const struct rlimit none = {0, limit.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+    turn(); // which would never end if the socket kept the loop busy
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+    EXPECT_TRUE(until([&] { return private_clients(m) == 1; }));
 }
 
 TEST_F(UserConnections, OtherUsersAreRefused) {

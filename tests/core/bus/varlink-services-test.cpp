@@ -264,6 +264,12 @@ TEST(OomPolicies, AreReportedByManagersOfUsers) {
 
         varlink_server_close_connections(daemon.get());
         EXPECT_EQ(take(), all) << "it didn't connect again";
+        // A daemon that drops every connection doesn't keep the manager busy for ever.
+        const auto refuse = [](VarlinkServer *, Varlink *, void *) { return -EPERM; };
+        ASSERT_EQ(varlink_server_bind_connect(daemon.get(), refuse), 0);
+        varlink_server_close_connections(daemon.get());
+        EXPECT_EQ(take(), "");
+        EXPECT_EQ(in.m->managed_oom_varlink, nullptr);
         ASSERT_EQ(varlink_server_shutdown(daemon.get()), 0);
         varlink_server_close_connections(daemon.get());
         EXPECT_EQ(take(), "");
