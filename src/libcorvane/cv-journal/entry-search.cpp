@@ -41,10 +41,10 @@ enum Test {
     TEST_GOTO_PREVIOUS,
 };
 
-// An entry that was found, and its number in the chain.
+// An entry that was found, and its number in the chain. It is mapped only for callers who want to read it:
+// most searches pass over many that lie all over the file.
 struct Found {
     uint64_t offset = 0, index = 0;
-    Object *object = nullptr;
 };
 
 } // namespace
@@ -182,10 +182,9 @@ static int generic_array_get(JournalFile *f, uint64_t first, uint64_t i, Directi
 
     for (;;) {
         const uint64_t p = journal_file_entry_array_item(f, place.o, place.index);
-        Object *entry;
-        const int r = journal_file_move_to_object(f, OBJECT_ENTRY, p, &entry);
+        const int r = journal_file_move_to_object(f, OBJECT_ENTRY, p, nullptr);
         if (r >= 0) {
-            *ret = {.offset = p, .index = place.total + place.index, .object = entry};
+            *ret = {.offset = p, .index = place.total + place.index};
             remember_chain(f, {first, place.array, journal_file_entry_array_item(f, place.o, 0), place.total,
                                place.index});
             return 1;
@@ -283,9 +282,7 @@ static int take_answer(JournalFile *f, ChainPlace &place, bool in_previous, Foun
     const uint64_t p = journal_file_entry_array_item(f, place.o, place.index);
     if (p == 0)
         return -EBADMSG;
-    Object *entry;
-    TRY(journal_file_move_to_object(f, OBJECT_ENTRY, p, &entry));
-    *ret = {.offset = p, .index = place.total + place.index, .object = entry};
+    *ret = {.offset = p, .index = place.total + place.index};
     return 1;
 }
 
@@ -347,9 +344,9 @@ static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, cons
 
 // ---- All entries ----
 
-static int give(const Found &found, Object **ret, uint64_t *ret_offset) {
+static int give(JournalFile *f, const Found &found, Object **ret, uint64_t *ret_offset) {
     if (ret)
-        *ret = found.object;
+        TRY(journal_file_move_to_object(f, OBJECT_ENTRY, found.offset, ret));
     if (ret_offset)
         *ret_offset = found.offset;
     return 1;
@@ -361,7 +358,7 @@ static int find_in_file(JournalFile *f, const Needle &needle, Direction directio
     Found found;
     const int r = generic_array_bisect(f, f->header->entry_array_offset, f->header->n_entries, needle,
                                        direction, &found);
-    return r > 0 ? give(found, ret, ret_offset) : r;
+    return r > 0 ? give(f, found, ret, ret_offset) : r;
 }
 
 int journal_file_move_to_entry_by_offset(JournalFile *f, uint64_t p, Direction direction, Object **ret,
@@ -393,7 +390,7 @@ int journal_file_next_entry(JournalFile *f, uint64_t p, Direction direction, Obj
         if (r <= 0)
             return r;
         if (found.offset != p)
-            return give(found, ret, ret_offset);
+            return give(f, found, ret, ret_offset);
         if (found.index == (down ? n - 1 : 0))
             return 0;
         i = down ? found.index + 1 : found.index - 1;
@@ -404,7 +401,7 @@ int journal_file_next_entry(JournalFile *f, uint64_t p, Direction direction, Obj
     if (found.offset == 0 || (p > 0 && (down ? found.offset <= p : found.offset >= p)))
         return log_debug_errno(synthetic_errno(EBADMSG),
                                "%s: entry array not properly ordered at entry index %lu", f->path, i);
-    return give(found, ret, ret_offset);
+    return give(f, found, ret, ret_offset);
 }
 
 // ---- Entries with one payload ----
@@ -421,25 +418,27 @@ struct DataEntries {
 
 } // namespace
 
-static int give_entry_at(JournalFile *f, uint64_t p, Found *ret) {
-    Object *o;
-    TRY(journal_file_move_to_object(f, OBJECT_ENTRY, p, &o));
-    *ret = {.offset = p, .index = 0, .object = o};
-    return 1;
-}
-
 static int bisect_for_data(JournalFile *f, const DataEntries &d, const Needle &needle, Direction direction,
                            Found *ret) {
     if (d.n == 0)
         return 0;
     const int extra = TRY(compare_entry(f, d.extra, needle));
-    if (direction == DIRECTION_DOWN)
-        return extra == TEST_LEFT ? generic_array_bisect(f, d.first, d.n - 1, needle, direction, ret)
-                                  : give_entry_at(f, d.extra, ret);
-    if (extra == TEST_RIGHT)
+    const bool down = direction == DIRECTION_DOWN;
+    if (!down && extra == TEST_RIGHT)
         return 0;
-    const int r = generic_array_bisect(f, d.first, d.n - 1, needle, direction, ret);
-    return r == 0 ? give_entry_at(f, d.extra, ret) : r;
+    if (!down || extra == TEST_LEFT) {
+        const int r = generic_array_bisect(f, d.first, d.n - 1, needle, direction, ret);
+        if (r != 0 || down)
+            return r;
+    }
+    *ret = {.offset = d.extra};
+    return 1;
+}
+
+static int take_if_good(JournalFile *f, uint64_t p, Found *ret) {
+    TRY(journal_file_move_to_object(f, OBJECT_ENTRY, p, nullptr));
+    *ret = {.offset = p};
+    return 1;
 }
 
 static int last_or_first_for_data(JournalFile *f, const DataEntries &d, Direction direction, Found *ret) {
@@ -447,7 +446,7 @@ static int last_or_first_for_data(JournalFile *f, const DataEntries &d, Directio
         return 0;
     const bool down = direction == DIRECTION_DOWN;
     if (down && d.extra > 0) {
-        const int r = give_entry_at(f, d.extra, ret);
+        const int r = take_if_good(f, d.extra, ret);
         if (r >= 0 || !is_damaged(r) || d.n == 1)
             return r;
     }
@@ -457,7 +456,7 @@ static int last_or_first_for_data(JournalFile *f, const DataEntries &d, Directio
         if (r > 0 || (r < 0 && !is_damaged(r)))
             return r;
     }
-    return !down && d.extra > 0 ? give_entry_at(f, d.extra, ret) : r;
+    return !down && d.extra > 0 ? take_if_good(f, d.extra, ret) : r;
 }
 
 int journal_file_move_to_entry_for_data(JournalFile *f, Object *d, Direction direction, Object **ret,
@@ -465,7 +464,7 @@ int journal_file_move_to_entry_for_data(JournalFile *f, Object *d, Direction dir
     check(f && d && d->object.type == OBJECT_DATA);
     Found found;
     const int r = last_or_first_for_data(f, DataEntries(d), direction, &found);
-    return r > 0 ? give(found, ret, ret_offset) : r;
+    return r > 0 ? give(f, found, ret, ret_offset) : r;
 }
 
 static int find_for_data(JournalFile *f, const Object *d, const Needle &needle, Direction direction,
@@ -473,7 +472,7 @@ static int find_for_data(JournalFile *f, const Object *d, const Needle &needle, 
     check(f && d && d->object.type == OBJECT_DATA);
     Found found;
     const int r = bisect_for_data(f, DataEntries(d), needle, direction, &found);
-    return r > 0 ? give(found, ret, ret_offset) : r;
+    return r > 0 ? give(f, found, ret, ret_offset) : r;
 }
 
 int journal_file_move_to_entry_by_offset_for_data(JournalFile *f, Object *d, uint64_t p, Direction direction,
@@ -527,7 +526,7 @@ int journal_file_move_to_entry_by_monotonic_for_data(JournalFile *f, Object *d, 
         const uint64_t before = of_boot.offset;
         r = bisect_for_data(f, boot, {Needle::OFFSET, of_data.offset}, direction, &of_boot);
         if (r > 0 && of_boot.offset == of_data.offset)
-            return give(of_boot, ret, ret_offset);
+            return give(f, of_boot, ret, ret_offset);
         if (r > 0 && (direction == DIRECTION_DOWN ? of_boot.offset <= before : of_boot.offset >= before))
             return -EBADMSG; // a damaged list, in which this could go round for ever
     }
@@ -578,17 +577,19 @@ int journal_file_get_cutoff_monotonic_usec(JournalFile *f, cv_id128_t boot_id, u
     const DataEntries entries(boot);
     if (entries.n == 0)
         return 0;
-    Found found;
+    Object *entry;
     usec_t from = 0, to = 0;
     if (ret_from) {
-        TRY(give_entry_at(f, entries.extra, &found));
-        from = found.object->entry.monotonic;
+        TRY(journal_file_move_to_object(f, OBJECT_ENTRY, entries.extra, &entry));
+        from = entry->entry.monotonic;
     }
     if (ret_to) {
-        r = last_or_first_for_data(f, entries, DIRECTION_UP, &found);
+        Found last;
+        r = last_or_first_for_data(f, entries, DIRECTION_UP, &last);
         if (r <= 0)
             return r;
-        to = found.object->entry.monotonic;
+        TRY(journal_file_move_to_object(f, OBJECT_ENTRY, last.offset, &entry));
+        to = entry->entry.monotonic;
     }
     if (ret_from)
         *ret_from = from;

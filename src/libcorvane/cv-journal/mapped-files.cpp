@@ -13,6 +13,7 @@
 #include <sys/mman.h>
 
 constexpr uint64_t WINDOW_SIZE = 8 * 1024 * 1024;
+constexpr off_t WHOLE_FILE_MAX = off_t{4} << 30;
 // As many stay, whether somebody uses them or not. Readers go to and fro between their files, and in each
 // between entries, their lists and their payloads.
 constexpr unsigned WINDOWS_MIN = 64, WINDOWS_OF_FILE = 4;
@@ -200,7 +201,7 @@ static Window *window_record(MMapCache *m) {
 }
 
 static int add_window(MMapFileDescriptor *f, uint64_t position, size_t length, const struct stat *status,
-                      Window **ret) {
+                      bool keep_always, Window **ret) {
     MMapCache *m = f->cache;
     const uint64_t page = page_size();
     uint64_t offset = position & ~(page - 1), size = position - offset;
@@ -222,9 +223,19 @@ static int add_window(MMapFileDescriptor *f, uint64_t position, size_t length, c
             return -EADDRNOTAVAIL;
     }
 
-    void *ptr;
-    while ((ptr = mmap(nullptr, size, f->prot, MAP_SHARED, f->fd, static_cast<off_t>(offset))) ==
-           MAP_FAILED) {
+    // Readers get the whole file where there is room for it: its objects refer to each other all over it.
+    // Writers let it grow, which would map it again and again, and what is kept can't make room for others.
+    void *ptr = MAP_FAILED;
+    if (status && status->st_size <= WHOLE_FILE_MAX && !keep_always && !(f->prot & PROT_WRITE)) {
+        const uint64_t whole = (static_cast<uint64_t>(status->st_size) + page - 1) & ~(page - 1);
+        ptr = mmap(nullptr, whole, f->prot, MAP_SHARED, f->fd, 0);
+        if (ptr != MAP_FAILED) {
+            offset = 0;
+            size = whole;
+        }
+    }
+    while (ptr == MAP_FAILED && (ptr = mmap(nullptr, size, f->prot, MAP_SHARED, f->fd,
+                                            static_cast<off_t>(offset))) == MAP_FAILED) {
         if (errno != ENOMEM)
             return -errno;
         if (!m->last_unused)
@@ -323,7 +334,7 @@ int mmap_cache_fd_get(MMapFileDescriptor *f, MMapCacheCategory category, bool ke
             m->n_window_list_hit++;
         else {
             m->n_missed++;
-            TRY(add_window(f, offset, size, status, &w));
+            TRY(add_window(f, offset, size, status, keep_always, &w));
         }
     }
     if (keep_always)

@@ -334,7 +334,8 @@ TEST(JournalReader, ChoosesAmongTheMachinesFiles) {
 TEST(JournalReader, FollowsNoLinkOutOfAnotherSystem) {
     const ScratchFolder scratch;
     const std::string tree = scratch.path("tree"), host = scratch.path("host"), id(32, 'a');
-    for (const std::string &folder : {tree + "/run/log", tree + "/var/log/journal/" + id, tree + "/kept", host})
+    for (const std::string &folder :
+         {tree + "/run/log", tree + "/var/log/journal/" + id, tree + "/kept", host})
         std::filesystem::create_directories(folder);
     JournalWriter(tree + "/kept/a.journal").add({"N=its own"});
     JournalWriter(host + "/b.journal").add({"N=the host's"});

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr uint64_t MIB = 1 << 20;
+constexpr uint64_t MIB = 1 << 20, LARGE = 5000; // in MiB: not mapped as a whole
 
 // A large file in which each MiB begins with its number.
 class MappedFile {
@@ -80,7 +80,7 @@ TEST(MappedFiles, GivesWhatLiesInTheFile) {
 TEST(MappedFiles, KeepsWhatIsInUse) {
     const ScratchFolder scratch;
     const OwnedMMapCache cache(mmap_cache_new());
-    MappedFile f(cache.get(), scratch.path("a"), 2048 * MIB);
+    MappedFile f(cache.get(), scratch.path("a"), LARGE * MIB);
     ASSERT_EQ(f.get(1000 * MIB, 8, MMAP_CACHE_CATEGORY_HEADER, true), 0);
     const uint64_t *always = f.found;
     ASSERT_EQ(f.get(1100 * MIB, 8, 2), 0);
@@ -90,7 +90,7 @@ TEST(MappedFiles, KeepsWhatIsInUse) {
     EXPECT_EQ(mmap_cache_fd_pin(f.mapped, static_cast<MMapCacheCategory>(1), pinned, 8), 1);
     EXPECT_EQ(mmap_cache_fd_pin(f.mapped, MMAP_CACHE_CATEGORY_HEADER, const_cast<uint64_t *>(always), 8), 0);
     EXPECT_EQ(mmap_cache_fd_pin(f.mapped, static_cast<MMapCacheCategory>(1), &pinned, 8), -EADDRNOTAVAIL);
-    for (uint64_t i = 0; i < 2048; i += 9) {
+    for (uint64_t i = 0; i < LARGE; i += 9) {
         ASSERT_EQ(f.get(i * MIB, 8, 1), 0);
         ASSERT_EQ(*f.found, i);
         ASSERT_EQ(*always, 1000u);
@@ -105,15 +105,15 @@ TEST(MappedFiles, FilesThatShrinkFailAlone) {
         const ScratchFolder scratch;
         const OwnedMMapCache cache(mmap_cache_new());
         MappedFile cut(cache.get(), scratch.path("a"), 16 * MIB),
-            good(cache.get(), scratch.path("b"), 2048 * MIB);
+            good(cache.get(), scratch.path("b"), LARGE * MIB);
         ASSERT_EQ(cut.get(10 * MIB, 8), 0);
         ASSERT_EQ(*cut.found, 10u);
         ASSERT_EQ(ftruncate(cut.fd.get(), MIB), 0);
         EXPECT_EQ(*const_cast<volatile uint64_t *>(cut.found), 0u);
         // Its window goes before anybody asks whose fault that was.
-        for (uint64_t i = 0; i < 2048; i += 9)
+        for (uint64_t i = 0; i < LARGE; i += 9)
             ASSERT_EQ(good.get(i * MIB, 8), 0);
-        EXPECT_EQ(*good.found, 2043u);
+        EXPECT_EQ(*good.found, 4995u);
         EXPECT_TRUE(mmap_cache_fd_got_sigbus(cut.mapped));
         EXPECT_FALSE(mmap_cache_fd_got_sigbus(good.mapped));
         EXPECT_EQ(cut.get(0, 8), -EIO);
