@@ -93,13 +93,12 @@ void manager_ready(Manager *m) {
 
 // ---- The start ----
 
-static int generate(Manager *m) {
+// They tell their failures. Without what they would have added the system still starts, and can be mended.
+static void generate(Manager *m) {
     stamp(m, MANAGER_TIMESTAMP_GENERATORS_START);
-    int r = manager_run_environment_generators(m);
-    if (r >= 0)
-        r = manager_run_generators(m);
+    (void) manager_run_environment_generators(m);
+    (void) manager_run_generators(m);
     stamp(m, MANAGER_TIMESTAMP_GENERATORS_FINISH);
-    return r;
 }
 
 static void apply_presets(const Manager *m) {
@@ -178,7 +177,7 @@ int manager_startup(Manager *m, FILE *serialization, FDSet *fds, const char *roo
     check(m);
     TRY(lookup_paths_init_or_warn(&m->lookup_paths, m->runtime_scope,
                                   flag_if(MANAGER_IS_TEST_RUN(m), LOOKUP_PATHS_TEMPORARY_GENERATED), root));
-    TRY(generate(m));
+    generate(m);
     apply_presets(m);
     lookup_paths_log(&m->lookup_paths);
     TRY(restore_units(m, serialization, fds));

@@ -10,6 +10,7 @@
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-escape.h"
+#include "basic/time/time-values.h"
 #include "fundamental/result.h"
 #include "shared/config/state-lines.h"
 
@@ -197,7 +198,10 @@ int execute_strv(const char *name, const char *const *paths, const char *root, u
         _exit(r < 0 ? EXIT_FAILURE : r);
     }
 
-    r = TRY(wait_for_terminate_and_check("(cv-exec-strv)", pid, WaitFlags{}));
+    r = wait_for_terminate_and_check("(cv-exec-strv)", pid, WaitFlags{});
+    if (r == -EPROTO && timeout != USEC_INFINITY)
+        log_error("%s or a program run with it didn't end within %s.", paths[0], timespan_text(timeout).text);
+    TRY(r);
     if (r > 0 && !FLAGS_SET(flags, EXEC_DIR_IGNORE_ERRORS))
         return r;
     if (!callbacks)

@@ -218,6 +218,20 @@ TEST(ServiceManager, TriggersWaitUntilJobsAreInstalled) {
     });
 }
 
+// It ends the run of all generators, as their time limit does.
+TEST(ServiceManager, StartsDespiteAGeneratorThatHangs) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string folder = "/etc/corvane/system-generators", generator = folder + "/hangs";
+        ASSERT_EQ(mkdir(folder.c_str(), 0755), 0);
+        std::ofstream(generator) << "#!/bin/sh\nkill -ALRM $PPID\nexec sleep 100\n";
+        ASSERT_EQ(chmod(generator.c_str(), 0755), 0);
+        machine.unit("hello.service", "[Service]\n" + shell("echo hello > /srv/hello"));
+        machine.boot("hello.service");
+        EXPECT_TRUE(machine.writes("hello", "hello"));
+        EXPECT_TRUE(machine.logs(generator + " or a program run with it didn't end within 45s."));
+    });
+}
+
 // What services wait for or said while they started, and whom they serve.
 TEST(ServiceManager, ReloadsLoseNothing) {
     in_small_machine([](SmallMachine &machine) {
