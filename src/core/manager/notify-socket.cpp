@@ -27,6 +27,9 @@ static constexpr size_t MESSAGE_MAX = 4096;
 static constexpr size_t FDS_MAX = 768;
 // Before the ends of processes: what they said last counts.
 static constexpr int64_t PRIORITY = CV_EVENT_PRIORITY_NORMAL - 8;
+// With that priority a service that never stops talking would keep the manager from everything else.
+static constexpr usec_t TURN = 200 * USEC_PER_MSEC;
+static constexpr unsigned MESSAGES_PER_TURN = 100;
 
 // ---- The socket ----
 
@@ -79,6 +82,9 @@ int manager_setup_notify(Manager *m) {
     r = cv_event_source_set_priority(source.get(), PRIORITY);
     if (r < 0)
         return log_error_errno(r, "Failed to set priority of notify event source: %m");
+    r = cv_event_source_set_ratelimit(source.get(), TURN, MESSAGES_PER_TURN);
+    if (r < 0)
+        return log_error_errno(r, "Failed to limit the rate of notifications: %m");
     (void) cv_event_source_set_description(source.get(), "manager-notify");
     m->notify_event_source = source.release();
     return 0;
