@@ -216,6 +216,9 @@ int FileReader::assign(char *text) {
     return 0;
 }
 
+// Far more than anybody writes; a file with holes can hold its reader for hours.
+constexpr off_t FILE_SIZE_MAX = 64 * 1024 * 1024;
+
 int parse_file(const char *unit, const char *filename, FILE *f, const Syntax &syntax, struct stat *ret_stat) {
     check(filename && syntax.lookup);
     const bool warn = syntax.flags & CONFIG_PARSE_WARN;
@@ -239,6 +242,10 @@ int parse_file(const char *unit, const char *filename, FILE *f, const Syntax &sy
     if (fd >= 0) {
         if (fstat(fd, &status) < 0)
             return log_full_errno(warn ? LOG_ERR : LOG_DEBUG, errno, "Failed to fstat(%s): %m", filename);
+        if (S_ISREG(status.st_mode) && status.st_size > FILE_SIZE_MAX)
+            return log_full_errno(warn ? LOG_ERR : LOG_DEBUG, -EFBIG,
+                                  "%s: Settings files can't be larger than 64 MiB, not reading it.",
+                                  filename);
         (void) stat_warn_permissions(filename, &status);
     }
     TRY(FileReader(unit, filename, syntax).read(f));

@@ -140,6 +140,11 @@ TEST(ConfigFiles, MissingAndUnreadableFiles) {
                                 -ELOOP);
                   }),
                   message);
+
+    const std::string huge = folder.file("huge", "");
+    ASSERT_EQ(truncate(huge.c_str(), 1ll << 40), 0); // reading its lines would take days
+    EXPECT_EQ(config_parse(nullptr, huge.c_str(), nullptr, nullptr, look_up, nullptr, {}, nullptr, nullptr),
+              -EFBIG);
 }
 
 CONFIG_PARSER(store) {
