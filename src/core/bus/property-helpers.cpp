@@ -1,6 +1,7 @@
 #include "core/bus/property-helpers.h"
 
 #include "basic/io/streams.h"
+#include "basic/process/background-closing.h"
 #include "basic/process/signal-names.h"
 #include "basic/system/kernel-names.h"
 #include "basic/text/paths.h"
@@ -13,7 +14,6 @@
 #include "fundamental/result.h"
 #include "shared/config/start-conditions.h"
 #include "shared/images/partition-designators.h"
-#include "shared/process/background-tasks.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -4,6 +4,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/background-closing.h"
 #include "basic/text/display-text.h"
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
@@ -14,7 +15,6 @@
 #include "shared/containers/descriptor-set.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/labels/selinux-labels.h"
-#include "shared/process/background-tasks.h"
 
 #include <string.h>
 #include <sys/epoll.h>

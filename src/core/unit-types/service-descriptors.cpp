@@ -4,12 +4,12 @@
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-address.h"
+#include "basic/process/background-closing.h"
 #include "basic/text/text-edit.h"
 #include "core/unit-types/service-steps.h"
 #include "core/unit-types/socket.h"
 #include "core/units/unit-dependencies.h"
 #include "fundamental/result.h"
-#include "shared/process/background-tasks.h"
 
 #include <inttypes.h>
 #include <sys/epoll.h>

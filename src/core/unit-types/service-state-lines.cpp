@@ -2,6 +2,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
+#include "basic/process/background-closing.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
@@ -13,7 +14,6 @@
 #include "fundamental/result.h"
 #include "shared/config/state-lines.h"
 #include "shared/containers/descriptor-set.h"
-#include "shared/process/background-tasks.h"
 
 #include <initializer_list>
 #include <inttypes.h>

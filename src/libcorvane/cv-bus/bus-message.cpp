@@ -1,3 +1,5 @@
+#include "basic/process/background-closing.h"
+#include "basic/process/process-identity.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/unicode-text.h"
@@ -69,7 +71,10 @@ void bus_message_free(cv_bus_message *m) {
             explicit_bzero(m->header, malloc_usable_size(m->header));
         free(m->header);
     }
-    if (m->free_fds)
+    if (m->free_fds && getpid_cached() == 1) { // everybody may send it some that take their time to end
+        asynchronous_close_many(m->fds, m->n_fds);
+        free(m->fds);
+    } else if (m->free_fds)
         close_many_and_free(m->fds, m->n_fds);
     if (m->iovec != m->iovec_fixed)
         free(m->iovec);

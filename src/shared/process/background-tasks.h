@@ -7,7 +7,5 @@
 
 CV_API_BEGIN
 int asynchronous_sync(pid_t *ret_pid);                       // with ret_pid the caller reaps the child
-int asynchronous_close(int fd);                              // always -EBADF, to store in the closed variable
-void asynchronous_close_many(const int *fds, size_t n);
 int asynchronous_rm_rf(const char *path, RemoveFlags flags); // positive when a child is at it
 CV_API_END

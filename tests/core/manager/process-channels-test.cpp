@@ -13,11 +13,11 @@
 #include "tests/core/units/service-by-hand.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/lingering-connection.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
 
 #include <gmock/gmock.h>
-#include <netinet/in.h>
 #include <poll.h>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -102,27 +102,14 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
     }
 }
 
-// Everybody may send such a connection: its end waits for a peer that doesn't read.
+// Everybody may send some.
 TEST_F(ProcessChannels, SlowEndsOfDescriptorsHoldNobodyUp) {
     ASSERT_EQ(manager_setup_notify(m), 0);
-    const OwnedFd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_in address = {
-        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    socklen_t size = sizeof address;
-    auto *const place = reinterpret_cast<sockaddr *>(&address);
-    if (bind(listener.get(), place, size) < 0)
+    LingeringConnection connection;
+    if (!connection.fd)
         GTEST_SKIP() << "no loopback network";
-    ASSERT_EQ(listen(listener.get(), 1), 0);
-    ASSERT_EQ(getsockname(listener.get(), place, &size), 0);
-    OwnedFd lingering(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    ASSERT_EQ(connect(lingering.get(), place, size), 0);
-    const linger wait = {.l_onoff = 1, .l_linger = 3600};
-    ASSERT_EQ(setsockopt(lingering.get(), SOL_SOCKET, SO_LINGER, &wait, sizeof wait), 0);
-    const std::string much(1 << 20, 'x');
-    while (send(lingering.get(), much.data(), much.size(), MSG_DONTWAIT) > 0)
-        ;
-    send_notification("X=1", 1, lingering.get());
-    lingering.reset(); // the manager has the last copy
+    send_notification("X=1", 1, connection.fd.get());
+    connection.fd.reset(); // the manager has the last copy
     EXPECT_GE(cv_event_run(m->event, 0), 0);
 }
 

@@ -2,6 +2,8 @@
 #include "basic/io/descriptor.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
 #include "tests/support/failing-allocations.h"
+#include "tests/support/isolated-case.h"
+#include "tests/support/lingering-connection.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -337,6 +339,20 @@ TEST_F(BusMessage, SecretsInFilesAndEmptyFiles) {
     EXPECT_EQ(cv_bus_message_append_string_memfd(m.get(), secret.get(), 3, 5), -EMSGSIZE);
     EXPECT_EQ(cv_bus_message_seal(m.get(), 1, 0), 0);
     EXPECT_EQ(cv_bus_message_skip(m.get(), "sauys"), 1);
+}
+
+TEST(BusMessages, SlowEndsOfTheirDescriptorsDontHoldProcessOneUp) {
+    run_isolated({.namespaces = CLONE_NEWPID}, [] {
+        LingeringConnection connection;
+        if (!connection.fd)
+            GTEST_SKIP() << "no loopback network";
+        const BusPair pair;
+        OwnedMessage m;
+        ASSERT_EQ(cv_bus_message_new(pair.client.get(), Out(m), CV_BUS_MESSAGE_METHOD_CALL), 0);
+        ASSERT_EQ(cv_bus_message_append(m.get(), "h", connection.fd.get()), 1);
+        connection.fd.reset(); // the message has the last copy
+        m.reset();
+    });
 }
 
 } // namespace
