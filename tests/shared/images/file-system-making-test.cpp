@@ -61,7 +61,7 @@ TEST(FileSystemMaking, PutsFilesIntoRealOnes) {
             }
             EXPECT_EQ(found, type);
             if (std::string(type) == "vfat") { // many kernels can't mount it
-                EXPECT_EQ(output_of("mtype -i " + image + " ::folder/file"), "content");
+                EXPECT_EQ(output_of("LC_ALL=C mtype -i " + image + " ::folder/file"), "content");
             } else if (output_of("mount -o loop,ro " + image + " " + place).empty()) {
                 EXPECT_EQ(text_of_file(place + "/link"), "content") << type;
                 EXPECT_EQ(umount2(place.c_str(), 0), 0);

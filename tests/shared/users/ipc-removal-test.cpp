@@ -6,7 +6,10 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <mqueue.h>
+#include <sched.h>
+#include <string.h>
 #include <sys/ipc.h>
+#include <sys/mount.h>
 #include <sys/msg.h>
 #include <sys/sem.h>
 #include <sys/shm.h>
@@ -30,8 +33,12 @@ protected:
     void SetUp() override {
         if (geteuid() != 0)
             GTEST_SKIP() << "needs root to give objects away";
-        (void) clean_ipc_by_uid(user);
-        (void) clean_ipc_by_uid(other_user);
+        // Other cases look for the same users meanwhile.
+        if (unshare(CLONE_NEWIPC | CLONE_NEWNS) < 0 ||
+            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) < 0 ||
+            mount("tmpfs", "/dev/shm", "tmpfs", 0, "mode=1777") < 0)
+            GTEST_SKIP() << "needs namespaces of its own: " << strerror(errno);
+        (void) mount("mqueue", "/dev/mqueue", "mqueue", 0, nullptr);
     }
 };
 
