@@ -46,8 +46,10 @@ static void find_static_user(StartedCommand &c) {
         const char *name = x.user ?: own.get(), *home, *shell;
         uid_t uid;
         gid_t gid;
-        NEED("USER", get_user_creds(&name, &uid, &gid, &home, &shell, USER_CREDS_CLEAN),
-             "Failed to determine credentials of user %s: %m", x.user ?: own.get());
+        const int r = get_user_creds(&name, &uid, &gid, &home, &shell, USER_CREDS_CLEAN);
+        if (r == -ESRCH && !c.changes_user()) // it may be there to make the user
+            return;
+        NEED("USER", r, "Failed to determine credentials of user %s: %m", x.user ?: own.get());
         c.user_name = copy_or_null(name);
         c.home = copy_or_null(home);
         c.shell = copy_or_null(shell);
