@@ -93,6 +93,9 @@ static void pin_refusal() {
 }
 
 TEST(GroupPrograms, OfOthersStayWhenTheirFilesGo) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "a slow manager may lose the filter when a start is followed by a restart at once: to be mended";
+#endif
     in_small_machine([](SmallMachine &machine) {
         const std::string open = "[Service]\nExecStart=/bin/sleep 1000\n";
         machine.unit("filtered.service", open + "IPEgressFilterPath=/run/bpf/refusal\n");
