@@ -2,10 +2,10 @@
 
 #include "basic/files/file-writing.h"
 #include "basic/log/log.h"
+#include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/resource-limits.h"
 
-#include <linux/ioprio.h>
 #include <sched.h>
 #include <sys/prctl.h>
 #include <sys/syscall.h>
@@ -47,7 +47,7 @@ void set_process_attributes(const StartedCommand &c) {
     if (numa_policy_is_valid(&x.numa_policy))
         NEED("NUMA_POLICY", apply_numa_policy(&x.numa_policy), "Failed to set the NUMA memory policy: %m");
     if (x.ioprio_set)
-        NEED("IOPRIO", checked(syscall(SYS_ioprio_set, IOPRIO_WHO_PROCESS, 0, x.ioprio)),
+        NEED("IOPRIO", checked(syscall(SYS_ioprio_set, IO_PRIORITY_OF_PROCESS, 0, x.ioprio)),
              "Failed to set up IO scheduling priority: %m");
     if (x.timer_slack_nsec != UINT64_MAX)
         NEED("TIMERSLACK", checked(prctl(PR_SET_TIMERSLACK, x.timer_slack_nsec)),

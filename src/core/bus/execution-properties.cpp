@@ -1,4 +1,5 @@
 // How a unit's processes run, as clients see it.
+#include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/text/text-edit.h"
 #include "core/bus/field-properties.h"
@@ -11,7 +12,6 @@
 #include "shared/images/partition-designators.h"
 
 #include <algorithm>
-#include <linux/ioprio.h>
 #include <span>
 #include <sys/mount.h>
 #include <syslog.h>
@@ -26,12 +26,8 @@ template <auto value_of> static int append_value(const ExecContext *c, cv_bus_me
     bus_property(name, bus_signature_of<decltype(value_of(nullptr))>(), bus_getter<append_value<value_of>>,  \
                  0, BUS_CONST)
 
-static int io_class(const ExecContext *c) {
-    return int(IOPRIO_PRIO_CLASS(exec_context_get_effective_ioprio(c)));
-}
-static int io_level(const ExecContext *c) {
-    return int(IOPRIO_PRIO_DATA(exec_context_get_effective_ioprio(c)));
-}
+static int io_class(const ExecContext *c) { return io_priority_class(exec_context_get_effective_ioprio(c)); }
+static int io_level(const ExecContext *c) { return io_priority_level(exec_context_get_effective_ioprio(c)); }
 static int numa_policy(const ExecContext *c) { return numa_policy_get_type(&c->numa_policy); }
 static int log_level(const ExecContext *c) { return LOG_PRI(c->syslog_priority); }
 static int log_facility(const ExecContext *c) { return LOG_FAC(c->syslog_priority); }

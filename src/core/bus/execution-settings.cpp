@@ -3,6 +3,7 @@
 #include "core/bus/execution-settings.h"
 
 #include "basic/log/log-names.h"
+#include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/resource-limits.h"
 #include "basic/text/text-escape.h"
@@ -12,7 +13,6 @@
 #include "shared/confinement/secure-bits.h"
 
 #include <algorithm>
-#include <linux/ioprio.h>
 #include <sched.h>
 #include <syslog.h>
 
@@ -36,8 +36,8 @@ static void store_policy(ExecContext *c, int policy) {
 
 // Processes without a class of their own are served like the others.
 static void store_io_priority(ExecContext *c, int io_class, int level) {
-    c->ioprio = io_class == IOPRIO_CLASS_NONE ? IOPRIO_PRIO_VALUE(IOPRIO_CLASS_BE, IOPRIO_BE_NORM)
-                                              : IOPRIO_PRIO_VALUE(io_class, level);
+    c->ioprio = io_class == IO_CLASS_NONE ? io_priority(IO_CLASS_BEST_EFFORT, IO_LEVEL_NORMAL)
+                                          : io_priority(io_class, level);
     c->ioprio_set = true;
 }
 
@@ -70,11 +70,11 @@ static constexpr NumberSetting numbers[] = {
          c->cpu_sched_priority = value;
          c->cpu_sched_set = true;
      }},
-    {"IOSchedulingClass", within<IOPRIO_CLASS_NONE, IOPRIO_CLASS_IDLE>, "Invalid IO scheduling class: %i",
-     [](ExecContext *c, int value) { store_io_priority(c, value, int(IOPRIO_PRIO_DATA(c->ioprio))); },
+    {"IOSchedulingClass", within<IO_CLASS_NONE, IO_CLASS_IDLE>, "Invalid IO scheduling class: %i",
+     [](ExecContext *c, int value) { store_io_priority(c, value, io_priority_level(c->ioprio)); },
      ioprio_class_to_string_alloc},
     {"IOSchedulingPriority", within<0, 7>, "Invalid IO scheduling priority: %i",
-     [](ExecContext *c, int value) { store_io_priority(c, int(IOPRIO_PRIO_CLASS(c->ioprio)), value); }},
+     [](ExecContext *c, int value) { store_io_priority(c, io_priority_class(c->ioprio), value); }},
     {"NUMAPolicy", within<MPOL_DEFAULT, MPOL_LOCAL>, "Invalid NUMAPolicy value: %i",
      [](ExecContext *c, int value) { c->numa_policy.type = value; }, name_numa_policy},
     {"SecureBits", within<0, 4095>, "Invalid SecureBits setting: %i",

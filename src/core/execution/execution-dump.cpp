@@ -2,6 +2,7 @@
 
 #include "basic/containers/key-hashing.h"
 #include "basic/log/log-names.h"
+#include "basic/process/io-priority.h"
 #include "basic/process/namespace-names.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/kernel-names.h"
@@ -20,7 +21,6 @@
 #include "shared/images/partition-designators.h"
 
 #include <limits.h>
-#include <linux/ioprio.h>
 #include <span>
 #include <syslog.h>
 
@@ -101,9 +101,8 @@ void dump_limits(const ExecContext *c, FILE *f, const char *prefix) {
 
 void dump_scheduling(const Lines &dump, const ExecContext *c) {
     if (c->ioprio_set) {
-        dump.made("IOSchedulingClass", ioprio_class_to_string_alloc,
-                  static_cast<int>(IOPRIO_PRIO_CLASS(c->ioprio)));
-        dump("IOPriority", "%d", static_cast<int>(IOPRIO_PRIO_DATA(c->ioprio)));
+        dump.made("IOSchedulingClass", ioprio_class_to_string_alloc, io_priority_class(c->ioprio));
+        dump("IOPriority", "%d", io_priority_level(c->ioprio));
     }
     if (c->cpu_sched_set) {
         dump.made("CPUSchedulingPolicy", sched_policy_to_string_alloc, c->cpu_sched_policy);

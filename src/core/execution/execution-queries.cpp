@@ -7,6 +7,7 @@
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
+#include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/kernel-arguments.h"
 #include "basic/system/kernel-names.h"
@@ -24,7 +25,6 @@
 
 #include <algorithm>
 #include <limits.h>
-#include <linux/ioprio.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
@@ -188,10 +188,10 @@ int exec_context_get_effective_ioprio(const ExecContext *c) {
     check(c);
     if (c->ioprio_set)
         return c->ioprio;
-    const long own = syscall(SYS_ioprio_get, IOPRIO_WHO_PROCESS, 0);
-    return own < 0 || IOPRIO_PRIO_CLASS(own) == IOPRIO_CLASS_NONE
-               ? IOPRIO_PRIO_VALUE(IOPRIO_CLASS_BE, IOPRIO_BE_NORM)
-               : static_cast<int>(own);
+    const int own = static_cast<int>(syscall(SYS_ioprio_get, IO_PRIORITY_OF_PROCESS, 0));
+    return own < 0 || io_priority_class(own) == IO_CLASS_NONE
+               ? io_priority(IO_CLASS_BEST_EFFORT, IO_LEVEL_NORMAL)
+               : own;
 }
 
 // ---- Sorted names ----

@@ -3,6 +3,7 @@
 #include "basic/files/directory-making.h"
 #include "basic/files/temporary-names.h"
 #include "basic/io/descriptor.h"
+#include "basic/process/io-priority.h"
 #include "basic/text/paths.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
@@ -17,7 +18,6 @@
 
 #include <algorithm>
 #include <limits.h>
-#include <linux/ioprio.h>
 #include <stdarg.h>
 #include <sys/socket.h>
 #include <syslog.h>
@@ -116,7 +116,7 @@ void exec_context_init(ExecContext *c) {
     check(c);
     *c = {};
     c->umask = 0022;
-    c->ioprio = IOPRIO_PRIO_VALUE(IOPRIO_CLASS_BE, IOPRIO_BE_NORM);
+    c->ioprio = io_priority(IO_CLASS_BEST_EFFORT, IO_LEVEL_NORMAL);
     c->timer_slack_nsec = NSEC_INFINITY;
     c->tty_rows = c->tty_cols = UINT_MAX;
     c->ignore_sigpipe = true;

@@ -1,4 +1,5 @@
 #include "basic/numbers/number-parse.h"
+#include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/kernel-names.h"
 #include "core/execution/execution-records.h"
@@ -8,7 +9,6 @@
 #include "shared/core-dumps/core-dumps.h"
 
 #include <algorithm>
-#include <linux/ioprio.h>
 
 CONFIG_PARSER(config_parse_exec_nice) {
     TARGET(ExecContext, c);
@@ -60,17 +60,17 @@ CONFIG_PARSER(config_parse_exec_coredump_filter) {
 
 // Processes without a class of their own are served like the others.
 static void set_io_priority(ExecContext *c, int io_class, int level) {
-    if (io_class == IOPRIO_CLASS_NONE) {
-        io_class = IOPRIO_CLASS_BE;
-        level = IOPRIO_BE_NORM;
+    if (io_class == IO_CLASS_NONE) {
+        io_class = IO_CLASS_BEST_EFFORT;
+        level = IO_LEVEL_NORMAL;
     }
-    c->ioprio = IOPRIO_PRIO_VALUE(io_class, level);
+    c->ioprio = io_priority(io_class, level);
 }
 
 CONFIG_PARSER(config_parse_exec_io_class) {
     TARGET(ExecContext, c);
     if (is_empty(rvalue)) {
-        set_io_priority(c, IOPRIO_CLASS_NONE, 0);
+        set_io_priority(c, IO_CLASS_NONE, 0);
         c->ioprio_set = false;
         return 0;
     }
@@ -78,7 +78,7 @@ CONFIG_PARSER(config_parse_exec_io_class) {
     if (io_class < 0 || io_class > 7) // it has three bits
         return ignore_setting(io_class < 0 ? io_class : 0,
                               "Failed to parse IO scheduling class, ignoring: %s", rvalue);
-    set_io_priority(c, io_class, IOPRIO_PRIO_DATA(c->ioprio));
+    set_io_priority(c, io_class, io_priority_level(c->ioprio));
     c->ioprio_set = true;
     return 0;
 }
@@ -86,7 +86,7 @@ CONFIG_PARSER(config_parse_exec_io_class) {
 CONFIG_PARSER(config_parse_exec_io_priority) {
     TARGET(ExecContext, c);
     if (is_empty(rvalue)) {
-        set_io_priority(c, IOPRIO_CLASS_NONE, 0);
+        set_io_priority(c, IO_CLASS_NONE, 0);
         c->ioprio_set = false;
         return 0;
     }
@@ -94,7 +94,7 @@ CONFIG_PARSER(config_parse_exec_io_priority) {
     const int r = ioprio_parse_priority(rvalue, &level);
     if (r < 0)
         return ignore_setting(r, "Failed to parse IO priority, ignoring: %s", rvalue);
-    set_io_priority(c, IOPRIO_PRIO_CLASS(c->ioprio), level);
+    set_io_priority(c, io_priority_class(c->ioprio), level);
     c->ioprio_set = true;
     return 0;
 }

@@ -1,3 +1,4 @@
+#include "basic/process/io-priority.h"
 #include "core/execution/unit-credentials.h"
 #include "core/settings/setting-parsers.h"
 #include "core/unit-types/service.h"
@@ -8,7 +9,6 @@
 #include <gmock/gmock.h>
 #include <limits.h>
 #include <linux/capability.h>
-#include <linux/ioprio.h>
 #include <sched.h>
 
 using testing::AllOf;
@@ -35,7 +35,7 @@ TEST_F(ExecutionParsers, Priorities) {
     EXPECT_EQ(c.coredump_filter, 3u);
 
     EXPECT_EQ(s("IOSchedulingPriority=2\nIOSchedulingClass=idle"), "");
-    EXPECT_EQ(c.ioprio, IOPRIO_PRIO_VALUE(IOPRIO_CLASS_IDLE, 2));
+    EXPECT_EQ(c.ioprio, io_priority(IO_CLASS_IDLE, 2));
     EXPECT_EQ(s("IOSchedulingClass=none"), "");
     EXPECT_EQ(c.ioprio, 0x4004);
 
