@@ -93,9 +93,6 @@ static void pin_refusal() {
 }
 
 TEST(GroupPrograms, OfOthersStayWhenTheirFilesGo) {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "a slow manager may lose the filter when a start is followed by a restart at once: to be mended";
-#endif
     in_small_machine([](SmallMachine &machine) {
         const std::string open = "[Service]\nExecStart=/bin/sleep 1000\n";
         machine.unit("filtered.service", open + "IPEgressFilterPath=/run/bpf/refusal\n");
@@ -106,11 +103,16 @@ TEST(GroupPrograms, OfOthersStayWhenTheirFilesGo) {
             mkdir("/run/bpf", 0755);
             ASSERT_EQ(mount("bpf", "/run/bpf", "bpf", 0, nullptr), 0) << strerror(errno);
             pin_refusal();
-            for (const char *service : {"filtered.service", "foreign.service"}) {
-                call("StartUnit", "ss", service, "replace");
-                call("RestartUnit", "ss", service, "replace");
-            }
         });
+        for (const char *order : {"StartUnit", "RestartUnit"}) {
+            machine.folder.file("log", "");
+            machine.inside([&] {
+                for (const char *service : {"filtered.service", "foreign.service"})
+                    call(order, "ss", service, "replace");
+            });
+            EXPECT_TRUE(machine.logs("filtered.service/start finished"));
+            EXPECT_TRUE(machine.logs("foreign.service/start finished"));
+        }
         expect_allowed(machine, "filtered.service", "bd");
         expect_allowed(machine, "foreign.service", "bd");
         machine.inside([] { ASSERT_EQ(unlink("/run/bpf/refusal"), 0); });
