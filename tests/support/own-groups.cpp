@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <list>
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
@@ -33,22 +34,48 @@ void remove_groups(const std::string &folder) {
         usleep(10000);
 }
 
+// Where this process is in one hierarchy, as long as this object lives.
+class OwnGroup {
+public:
+    explicit OwnGroup(const std::string &root)
+        : root_(root), folder_(root + "/corvane-test-" + std::to_string(getpid())),
+          made_(mkdir(folder_.c_str(), 0755) == 0), joined_(made_ && move_here(folder_)) {}
+    ~OwnGroup() {
+        EXPECT_TRUE(!joined_ || move_here(root_));
+        if (made_)
+            remove_groups(folder_);
+    }
+    OwnGroup(const OwnGroup &) = delete;
+
+    explicit operator bool() const { return joined_; }
+
+private:
+    const std::string root_, folder_;
+    const bool made_, joined_;
+};
+
 } // namespace
 
-void run_in_own_groups(const std::function<void()> &body) {
+void run_in_own_groups(const std::function<void()> &body, const std::vector<std::string> &hierarchies) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/sys"}}, [&] {
         if (!mount_groups())
             GTEST_SKIP() << "mounting control groups: " << strerror(errno);
-        const std::string own = ROOT + "/corvane-test-" + std::to_string(getpid());
-        if (mkdir(own.c_str(), 0755) < 0 || !move_here(own))
+        std::list<OwnGroup> groups;
+        if (!groups.emplace_back(ROOT))
             GTEST_SKIP() << "making a control group: " << strerror(errno);
+        for (const std::string &options : hierarchies) {
+            const std::string place = "/sys/" + options;
+            std::filesystem::create_directories(place);
+            if (mount("cgroup", place.c_str(), "cgroup", 0, options.c_str()) < 0)
+                GTEST_SKIP() << "no hierarchy of its own for " << options << ": " << strerror(errno);
+            if (!groups.emplace_back(place))
+                GTEST_SKIP() << "making a control group for " << options << ": " << strerror(errno);
+        }
         run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWCGROUP | CLONE_NEWPID, .empty = {"/sys"}}, [&] {
             ASSERT_TRUE(mount_groups()) << strerror(errno);
             (void) cg_unified_cached(true); // an earlier case may have seen another layout
             body();
         });
-        EXPECT_TRUE(move_here(ROOT));
-        remove_groups(own);
     });
 }
 

@@ -1,11 +1,13 @@
 #pragma once
 // Runs part of a test as process 1 of a system whose control groups form one hierarchy, mounted at
-// /sys/fs/cgroup. Its root is a group of the test's own and vanishes with all that the test makes in it.
+// /sys/fs/cgroup. Its root is a group of the test's own and vanishes with all that the test makes in it. It
+// also has such a group in each of the further hierarchies, which are named by their mount options.
 #include <functional>
 #include <string>
 #include <sys/types.h>
+#include <vector>
 
-void run_in_own_groups(const std::function<void()> &body);
+void run_in_own_groups(const std::function<void()> &body, const std::vector<std::string> &hierarchies = {});
 
 // The folder of a group, which is made where it is missing.
 std::string make_group(const std::string &group);

@@ -42,17 +42,13 @@ static int read_number(const void *bytes, size_t size, const char *name, OwnedNu
     return 0;
 }
 
-static int write_number(const BIGNUM *number, PlainBytes &ret) {
-    ret.size = static_cast<size_t>(BN_num_bytes(number));
+static int number_of_key(const EVP_PKEY *key, const char *parameter, const char *name, PlainBytes &ret) {
+    BIGNUM *found = nullptr;
+    TRY_OPENSSL(EVP_PKEY_get_bn_param(key, parameter, &found), "Failed to get %s", name);
+    const OwnedNumber number(found);
+    ret.size = static_cast<size_t>(BN_num_bytes(found));
     ret.data.reset(TRY_NEW(allocate<unsigned char>(ret.size)));
-    check(BN_bn2bin(number, static_cast<unsigned char *>(ret.data.get())) == static_cast<int>(ret.size));
-    return 0;
-}
-
-static int number_of_key(const EVP_PKEY *key, const char *parameter, const char *name, OwnedNumber &ret) {
-    BIGNUM *number = nullptr;
-    TRY_OPENSSL(EVP_PKEY_get_bn_param(key, parameter, &number), "Failed to get %s", name);
-    ret.reset(number);
+    check(BN_bn2bin(found, static_cast<unsigned char *>(ret.data.get())) == static_cast<int>(ret.size));
     return 0;
 }
 
@@ -172,12 +168,9 @@ int rsa_pkey_from_n_e(const void *n, size_t n_size, const void *e, size_t e_size
 int rsa_pkey_to_n_e(const EVP_PKEY *pkey, void **ret_n, size_t *ret_n_size, void **ret_e,
                     size_t *ret_e_size) {
     check(pkey && ret_n && ret_n_size && ret_e && ret_e_size);
-    OwnedNumber modulus, exponent;
-    TRY(number_of_key(pkey, OSSL_PKEY_PARAM_RSA_N, "RSA n", modulus));
-    TRY(number_of_key(pkey, OSSL_PKEY_PARAM_RSA_E, "RSA e", exponent));
     PlainBytes n, e;
-    TRY(write_number(modulus.get(), n));
-    TRY(write_number(exponent.get(), e));
+    TRY(number_of_key(pkey, OSSL_PKEY_PARAM_RSA_N, "RSA n", n));
+    TRY(number_of_key(pkey, OSSL_PKEY_PARAM_RSA_E, "RSA e", e));
     hand_over(n, ret_n, ret_n_size);
     hand_over(e, ret_e, ret_e_size);
     return 0;
@@ -238,12 +231,9 @@ int ecc_pkey_to_curve_x_y(const EVP_PKEY *pkey, int *ret_curve, void **ret_x, si
         EVP_PKEY_get_utf8_string_param(pkey, OSSL_PKEY_PARAM_GROUP_NAME, name.get(), length + 1, &length),
         "Failed to get ECC group name");
     const int curve = TRY_OPENSSL(OBJ_sn2nid(name.get()), "Failed to get ECC curve id");
-    OwnedNumber number_x, number_y;
-    TRY(number_of_key(pkey, OSSL_PKEY_PARAM_EC_PUB_X, "ECC point x", number_x));
-    TRY(number_of_key(pkey, OSSL_PKEY_PARAM_EC_PUB_Y, "ECC point y", number_y));
     PlainBytes x, y;
-    TRY(write_number(number_x.get(), x));
-    TRY(write_number(number_y.get(), y));
+    TRY(number_of_key(pkey, OSSL_PKEY_PARAM_EC_PUB_X, "ECC point x", x));
+    TRY(number_of_key(pkey, OSSL_PKEY_PARAM_EC_PUB_Y, "ECC point y", y));
     if (ret_curve)
         *ret_curve = curve;
     hand_over(x, ret_x, ret_x_size);

@@ -39,34 +39,29 @@ static int name_of_area(const void *area, size_t size, const char *what, TPM2B_N
     return 0;
 }
 
-static int require_name_algorithm(TPMI_ALG_HASH algorithm) {
-    return algorithm == TPM2_ALG_SHA256
-               ? 0
-               : log_debug_errno(synthetic_errno(EOPNOTSUPP), "Unsupported nameAlg: 0x%x", algorithm);
+template <auto &marshal, typename Public>
+static int calculate_name(const Public *object, const char *what, const char *what_name, TPM2B_NAME *ret) {
+    check(object && ret);
+    TRY(require_tpm2_libraries());
+    if (object->nameAlg != TPM2_ALG_SHA256)
+        return log_debug_errno(synthetic_errno(EOPNOTSUPP), "Unsupported nameAlg: 0x%x", object->nameAlg);
+    uint8_t area[sizeof *object];
+    size_t size = 0;
+    const TSS2_RC code = marshal(object, area, sizeof area, &size);
+    if (code != TSS2_RC_SUCCESS)
+        return marshalling_failed(LOG_DEBUG, what, code);
+    TRY(name_of_area(area, size, what_name, *ret));
+    return 0;
 }
 
 int tpm2_calculate_pubkey_name(const TPMT_PUBLIC *public_key, TPM2B_NAME *ret_name) {
-    check(public_key && ret_name);
-    TRY(require_tpm2_libraries());
-    TRY(require_name_algorithm(public_key->nameAlg));
-    uint8_t area[sizeof *public_key];
-    size_t size = 0;
-    TRY_TPM2(sym_Tss2_MU_TPMT_PUBLIC_Marshal(public_key, area, sizeof area, &size),
-             "Failed to marshal public key");
-    TRY(name_of_area(area, size, "key name", *ret_name));
+    TRY(calculate_name<sym_Tss2_MU_TPMT_PUBLIC_Marshal>(public_key, "public key", "key name", ret_name));
     tpm2_log_debug_name(ret_name, "Calculated public key name");
     return 0;
 }
 
 int tpm2_calculate_nv_index_name(const TPMS_NV_PUBLIC *nvpublic, TPM2B_NAME *ret_name) {
-    check(nvpublic && ret_name);
-    TRY(require_tpm2_libraries());
-    TRY(require_name_algorithm(nvpublic->nameAlg));
-    uint8_t area[sizeof *nvpublic];
-    size_t size = 0;
-    TRY_TPM2(sym_Tss2_MU_TPMS_NV_PUBLIC_Marshal(nvpublic, area, sizeof area, &size),
-             "Failed to marshal NV index");
-    TRY(name_of_area(area, size, "NV index name", *ret_name));
+    TRY(calculate_name<sym_Tss2_MU_TPMS_NV_PUBLIC_Marshal>(nvpublic, "NV index", "NV index name", ret_name));
     tpm2_log_debug_name(ret_name, "Calculated NV index name");
     return 0;
 }

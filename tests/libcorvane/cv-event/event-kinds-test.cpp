@@ -45,8 +45,10 @@ TEST(SignalSources, BlockedReadAndUnblocked) {
     OwnedEventSource first, second;
     EXPECT_EQ(cv_event_add_signal(loop.get(), nullptr, SIGUSR1, note_signal, &seen), -EBUSY);
     EXPECT_EQ(cv_event_add_signal(loop.get(), nullptr, 65, note_signal, &seen), -EINVAL);
-    ASSERT_EQ(cv_event_add_signal(loop.get(), Out(first), SIGUSR1 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
-    ASSERT_EQ(cv_event_add_signal(loop.get(), Out(second), SIGUSR2 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
+    ASSERT_EQ(
+        cv_event_add_signal(loop.get(), Out(first), SIGUSR1 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
+    ASSERT_EQ(
+        cv_event_add_signal(loop.get(), Out(second), SIGUSR2 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
     EXPECT_EQ(cv_event_add_signal(loop.get(), nullptr, SIGUSR1, note_signal, &seen), -EBUSY);
     ASSERT_EQ(cv_event_source_set_priority(first.get(), 10), 0);
     ASSERT_EQ(cv_event_source_set_priority(second.get(), -10), 0);
@@ -77,8 +79,11 @@ TEST(SignalSources, ARestingSourceHoldsNobodyUp) {
     const OwnedEvent loop = new_loop();
     std::string seen;
     OwnedEventSource resting, other;
-    ASSERT_EQ(cv_event_add_signal(loop.get(), Out(resting), SIGUSR1 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
-    ASSERT_EQ(cv_event_add_signal(loop.get(), Out(other), SIGUSR2 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
+    ASSERT_EQ(
+        cv_event_add_signal(loop.get(), Out(resting), SIGUSR1 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen),
+        0);
+    ASSERT_EQ(
+        cv_event_add_signal(loop.get(), Out(other), SIGUSR2 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
     ASSERT_EQ(cv_event_source_set_ratelimit(resting.get(), 300 * USEC_PER_MSEC, 1), 0);
     raise(SIGUSR1);
     run(loop.get(), 1);
@@ -166,6 +171,14 @@ pid_t start_idle_child() {
 
 class ChildSources : public testing::TestWithParam<const char *> {};
 
+void prepare_child_sources(const char *with_pidfds) {
+    setenv("CORVANE_PIDFD", with_pidfds, true);
+    sigset_t set;
+    sigemptyset(&set);
+    sigaddset(&set, SIGCHLD);
+    sigprocmask(SIG_BLOCK, &set, nullptr);
+}
+
 TEST_P(ChildSources, StopContinueAndExit) {
     run_in_child([] {
         setenv("CORVANE_PIDFD", GetParam(), true);
@@ -204,11 +217,7 @@ TEST_P(ChildSources, StopContinueAndExit) {
 // A source that stays on after its child's end leaves the loop in peace.
 TEST_P(ChildSources, TheLoopGoesOnAfterTheExit) {
     run_in_child([] {
-        setenv("CORVANE_PIDFD", GetParam(), true);
-        sigset_t set;
-        sigemptyset(&set);
-        sigaddset(&set, SIGCHLD);
-        sigprocmask(SIG_BLOCK, &set, nullptr);
+        prepare_child_sources(GetParam());
         const OwnedEvent loop = new_loop();
         OwnedEventSource s;
         int calls = 0;
@@ -244,11 +253,7 @@ TEST_P(ChildSources, TheLoopGoesOnAfterTheExit) {
 // However many end at once, and whatever else they did before.
 TEST_P(ChildSources, NoEndIsMissed) {
     run_in_child([] {
-        setenv("CORVANE_PIDFD", GetParam(), true);
-        sigset_t set;
-        sigemptyset(&set);
-        sigaddset(&set, SIGCHLD);
-        sigprocmask(SIG_BLOCK, &set, nullptr);
+        prepare_child_sources(GetParam());
         const auto before = open_descriptors();
         OwnedEvent loop = new_loop();
         const auto note_end = [](cv_event_source *s, const siginfo_t *info, void *userdata) {
@@ -291,8 +296,9 @@ TEST_P(ChildSources, NoEndIsMissed) {
     });
 }
 
-INSTANTIATE_TEST_SUITE_P(Pidfd, ChildSources, testing::Values("1", "0"),
-                         [](const auto &info) { return std::string(info.param) == "1" ? "With" : "Without"; });
+INSTANTIATE_TEST_SUITE_P(Pidfd, ChildSources, testing::Values("1", "0"), [](const auto &info) {
+    return std::string(info.param) == "1" ? "With" : "Without";
+});
 
 struct Watcher {
     std::string seen;
@@ -311,10 +317,12 @@ TEST(InotifySources, ShareTheirWatch) {
     Watcher created, deleted, off;
     OwnedEventSource c, d, o;
     const char *path = folder.path().c_str();
-    EXPECT_EQ(cv_event_add_inotify(loop.get(), nullptr, folder.file("f").c_str(), IN_ONLYDIR | IN_CREATE, nullptr, nullptr),
+    EXPECT_EQ(cv_event_add_inotify(loop.get(), nullptr, folder.file("f").c_str(), IN_ONLYDIR | IN_CREATE,
+                                   nullptr, nullptr),
               -ENOTDIR);
     ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(c), path, IN_CREATE, Watcher::tell, &created), 0);
-    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(d), path, IN_CREATE | IN_DELETE, Watcher::tell, &deleted), 0);
+    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(d), path, IN_CREATE | IN_DELETE, Watcher::tell, &deleted),
+              0);
     ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(o), path, IN_ALL_EVENTS, Watcher::tell, &off), 0);
     ASSERT_EQ(cv_event_source_set_priority(c.get(), -1), 0); // possible before the first turn only
     ASSERT_EQ(cv_event_source_set_enabled(o.get(), CV_EVENT_OFF), 0);
@@ -332,8 +340,10 @@ TEST(InotifySources, AllOfOnePrioritySeeAnEventOnce) {
     const OwnedEvent loop = new_loop();
     Watcher a, b, c;
     OwnedEventSource s[3];
-    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(s[0]), folder.path().c_str(), IN_CREATE, Watcher::tell, &a), 0);
-    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(s[1]), folder.path().c_str(), IN_CREATE, Watcher::tell, &b), 0);
+    ASSERT_EQ(
+        cv_event_add_inotify(loop.get(), Out(s[0]), folder.path().c_str(), IN_CREATE, Watcher::tell, &a), 0);
+    ASSERT_EQ(
+        cv_event_add_inotify(loop.get(), Out(s[1]), folder.path().c_str(), IN_CREATE, Watcher::tell, &b), 0);
     folder.file("1");
     folder.file("2");
     run(loop.get(), 8, 0);
@@ -341,7 +351,8 @@ TEST(InotifySources, AllOfOnePrioritySeeAnEventOnce) {
     EXPECT_EQ(b.seen, "1 2 ");
 
     // Those that had it don't get it again when the last one is switched off before its turn.
-    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(s[2]), folder.path().c_str(), IN_CREATE, Watcher::tell, &c), 0);
+    ASSERT_EQ(
+        cv_event_add_inotify(loop.get(), Out(s[2]), folder.path().c_str(), IN_CREATE, Watcher::tell, &c), 0);
     folder.file("3");
     run(loop.get(), 2, 0);
     for (auto &source : s)
@@ -365,8 +376,10 @@ TEST(InotifySources, ACallbackMayFreeThemAll) {
     const OwnedEvent loop = new_loop();
     Watcher a, b;
     cv_event_source *first, *second;
-    ASSERT_EQ(cv_event_add_inotify(loop.get(), &first, folder.path().c_str(), IN_CREATE, Watcher::tell, &a), 0);
-    ASSERT_EQ(cv_event_add_inotify(loop.get(), &second, folder.path().c_str(), IN_CREATE, Watcher::tell, &b), 0);
+    ASSERT_EQ(cv_event_add_inotify(loop.get(), &first, folder.path().c_str(), IN_CREATE, Watcher::tell, &a),
+              0);
+    ASSERT_EQ(cv_event_add_inotify(loop.get(), &second, folder.path().c_str(), IN_CREATE, Watcher::tell, &b),
+              0);
     a.drops = second;
     b.drops = first;
     folder.file("x");
@@ -381,7 +394,9 @@ TEST(InotifySources, ARestingSourceLetsTheLoopSleep) {
     const OwnedEvent loop = new_loop();
     Watcher watcher;
     OwnedEventSource s;
-    ASSERT_EQ(cv_event_add_inotify(loop.get(), Out(s), folder.path().c_str(), IN_CREATE, Watcher::tell, &watcher), 0);
+    ASSERT_EQ(
+        cv_event_add_inotify(loop.get(), Out(s), folder.path().c_str(), IN_CREATE, Watcher::tell, &watcher),
+        0);
     ASSERT_EQ(cv_event_source_set_ratelimit(s.get(), 200 * USEC_PER_MSEC, 1), 0);
     for (const char *name : {"1", "2", "3"})
         folder.file(name);

@@ -448,3 +448,33 @@ TEST(ServiceManager, StopsInReverseOrder) {
         EXPECT_EQ(machine.text("stops"), "upper\nlower\n");
     });
 }
+
+// As on machines whose controllers have hierarchies of their own.
+TEST(ServiceManager, KeepsServicesWithinTheirLimits) {
+    in_small_machine(
+        [](SmallMachine &machine) {
+            machine.unit("flood.service",
+                         "[Service]\nTasksMax=20\nExecStart=/bin/bash -c 'while :; do sleep 1000 & done'\n");
+            machine.unit("greedy.service", "[Service]\nMemoryMax=20M\nExecStopPost=/bin/sh -c "
+                                           "'echo $SERVICE_RESULT > /srv/greedy'\n" +
+                                               shell("x=a; while :; do x=$$x$$x; done"));
+            machine.unit("modest.service",
+                         "[Service]\nCPUWeight=50\nCPUQuota=50%\n" + shell("exec sleep 1000"));
+            machine.boot("flood.service greedy.service modest.service");
+            EXPECT_TRUE(machine.writes("greedy", "signal"));
+            machine.inside([] {
+                const auto becomes = [](const std::string &file, const std::string &text) {
+                    std::string found;
+                    for (int i = 0; i < 500 && (found = text_of_file("/sys/fs/cgroup/" + file)) != text; i++)
+                        usleep(10000);
+                    EXPECT_EQ(found, text) << file;
+                };
+                becomes("pids/system.slice/flood.service/pids.current", "20\n");
+                becomes("cpu/system.slice/modest.service/cpu.shares", "512\n");
+                becomes("cpu/system.slice/modest.service/cpu.cfs_quota_us", "50000\n");
+                call_manager("StopUnit", "ss", "flood.service", "replace");
+                becomes("pids/system.slice/flood.service/pids.current", "");
+            });
+        },
+        {"none,name=corvane", "cpu", "cpuacct", "blkio", "memory", "devices", "pids"});
+}

@@ -18,7 +18,7 @@
 static constexpr char UNITS[] = "/etc/corvane/system/";
 
 // The targets that every system has.
-SmallMachine::SmallMachine() {
+SmallMachine::SmallMachine(const std::vector<std::string> &hierarchies) : hierarchies_(hierarchies) {
     chmod(folder.path().c_str(), 0777);
     mkdir("/etc/corvane", 0755);
     mkdir(UNITS, 0755);
@@ -57,7 +57,23 @@ static void mount_new(const char *type, const char *place, const char *options =
     must(place, mount(type, place, type, MS_NOSUID, options));
 }
 
-[[noreturn]] static void become_manager(const std::string &folder) {
+// One hierarchy for everything, or one for the manager and others for the controllers.
+static void mount_groups(const std::vector<std::string> &hierarchies) {
+    const std::string root = "/sys/fs/cgroup";
+    if (hierarchies.empty())
+        return mount_new("cgroup2", root.c_str());
+    mount_new("tmpfs", root.c_str(), "mode=0755");
+    mkdir((root + "/unified").c_str(), 0755);
+    mount_new("cgroup2", (root + "/unified").c_str());
+    for (const std::string &options : hierarchies) {
+        const std::string place = root + "/" + options.substr(options.find('=') + 1);
+        mkdir(place.c_str(), 0755);
+        must(options.c_str(), mount("cgroup", place.c_str(), "cgroup", MS_NOSUID, options.c_str()));
+    }
+}
+
+[[noreturn]] static void become_manager(const std::string &folder,
+                                        const std::vector<std::string> &hierarchies) {
     must("dying with the test", prctl(PR_SET_PDEATHSIG, SIGKILL));
     std::ofstream(make_group("/machine") + "/cgroup.procs") << 0 << std::flush;
     must("a root group", unshare(CLONE_NEWCGROUP));
@@ -67,7 +83,7 @@ static void mount_new(const char *type, const char *place, const char *options =
     must("/srv", mount(folder.c_str(), "/srv", nullptr, MS_BIND, nullptr));
     mount_new("proc", "/proc");
     mount_new("sysfs", "/sys");
-    mount_new("cgroup2", "/sys/fs/cgroup");
+    mount_groups(hierarchies);
     for (const char *changing : {"/run", "/var/lib"})
         mount_new("tmpfs", changing, "mode=0755");
     for (const char *shared : {"/tmp", "/var/tmp"})
@@ -89,7 +105,7 @@ void SmallMachine::boot(const std::string &units) {
     const int namespaces = CLONE_NEWPID | CLONE_NEWNS | CLONE_NEWUTS | CLONE_NEWIPC | CLONE_NEWNET;
     manager_ = static_cast<pid_t>(syscall(SYS_clone, namespaces | SIGCHLD, nullptr, nullptr, nullptr, 0));
     if (manager_ == 0)
-        become_manager(folder.path());
+        become_manager(folder.path(), hierarchies_);
     ASSERT_GT(manager_, 0) << strerror(errno);
 }
 
@@ -122,17 +138,20 @@ int SmallMachine::end() {
     return 0;
 }
 
-void in_small_machine(const std::function<void(SmallMachine &)> &body) {
-    run_in_own_groups([&] {
-        run_isolated({.namespaces = CLONE_NEWNS, .writable = {"/etc", "/usr/lib"}}, [&] {
-            mkdir("/usr/lib/corvane", 0755);
-            for (const char *program : {"corvane", "corvane-executor"}) {
-                const std::string place = std::string("/usr/lib/corvane/") + program;
-                ASSERT_EQ(symlink((std::string(PROGRAMS) + program).c_str(), place.c_str()), 0)
-                    << strerror(errno);
-            }
-            SmallMachine machine;
-            body(machine);
-        });
-    });
+void in_small_machine(const std::function<void(SmallMachine &)> &body,
+                      const std::vector<std::string> &hierarchies) {
+    run_in_own_groups(
+        [&] {
+            run_isolated({.namespaces = CLONE_NEWNS, .writable = {"/etc", "/usr/lib"}}, [&] {
+                mkdir("/usr/lib/corvane", 0755);
+                for (const char *program : {"corvane", "corvane-executor"}) {
+                    const std::string place = std::string("/usr/lib/corvane/") + program;
+                    ASSERT_EQ(symlink((std::string(PROGRAMS) + program).c_str(), place.c_str()), 0)
+                        << strerror(errno);
+                }
+                SmallMachine machine(hierarchies);
+                body(machine);
+            });
+        },
+        hierarchies);
 }

@@ -10,10 +10,12 @@
 #include <functional>
 #include <string>
 #include <sys/types.h>
+#include <vector>
 
 class SmallMachine {
 public:
-    SmallMachine();
+    // The controllers whose hierarchies the machine has beside the manager's own, by their mount options.
+    explicit SmallMachine(const std::vector<std::string> &hierarchies);
     ~SmallMachine(); // pulls the plug
 
     void unit(const std::string &name, const std::string &text);
@@ -33,7 +35,9 @@ public:
     const ScratchFolder folder;
 
 private:
+    const std::vector<std::string> &hierarchies_;
     pid_t manager_ = 0;
 };
 
-void in_small_machine(const std::function<void(SmallMachine &)> &body);
+void in_small_machine(const std::function<void(SmallMachine &)> &body,
+                      const std::vector<std::string> &hierarchies = {});
