@@ -156,8 +156,8 @@ TEST(CommandSandbox, EveryCommandOfAUnit) {
               "/usr/sbin\n/usr/sbin\n0\n"},
              {"home-of-root", "WorkingDirectory=~\n", "pwd", "/root\n0\n"},
              {"user-made-before",
-              "User=late\nExecStartPre=+/bin/sh -c 'echo late:x:4321:4321::/:/bin/sh >> /etc/passwd'\n", "id -u",
-              "4321\n0\n"},
+              "User=late\nExecStartPre=+/bin/sh -c 'echo late:x:4321:4321::/:/bin/sh >> /etc/passwd'\n",
+              "id -u", "4321\n0\n"},
              {"first-bind", "BindReadOnlyPaths=/srv/a:/mnt\nBindPaths=/srv/b:/mnt\n", "cat /mnt/word",
               "a\n0\n"},
              {"root-is-no-other", "RootDirectory=/\nProtectSystem=strict\n", "echo ran", "ran\n0\n"},
@@ -330,7 +330,7 @@ TEST(CommandSandbox, Terminals) {
                 terminal.path() +
                 "\nTTYRows=33\nUser=daemon\n"
                 "ExecStart=/bin/sh -c 'stty size; tty; read word; echo \"got $$word\"; stat -c %%U "
-                "$$(tty)'\n");
+                "$$(tty); read word'\n"); // the reset discards what nobody has read by then
         machine.unit("both.service",
                      "[Unit]\nAfter=ask.service\n[Service]\nType=oneshot\nStandardOutput=kmsg+console\n"
                      "TTYPath=" +
@@ -346,6 +346,7 @@ TEST(CommandSandbox, Terminals) {
         shows(terminal.path().c_str());
         terminal.type("word\n");
         shows("got word\r\ndaemon\r\n");
+        terminal.type("end\n");
         shows("to both\r\n");
     });
 }
