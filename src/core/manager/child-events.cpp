@@ -5,6 +5,7 @@
 #include "basic/process/signal-names.h"
 #include "core/control-groups/cgroup-events.h"
 #include "core/control-groups/cgroup-setup.h"
+#include "core/manager/notify-socket.h"
 #include "core/manager/process-units.h"
 #include "core/units/unit-processes.h"
 #include "fundamental/memory-blocks.h"
@@ -60,8 +61,10 @@ int manager_dispatch_sigchld(cv_event_source *source, void *manager) {
         return r < 0 ? log_error_errno(r, "Failed to disable SIGCHLD event source: %m") : 0;
     }
 
+    Manager *m = static_cast<Manager *>(manager);
+    manager_read_delayed_notifications(m); // what the child said last tells how its unit goes on
     if (child.si_code == CLD_EXITED || child.si_code == CLD_KILLED || child.si_code == CLD_DUMPED)
-        tell_units(static_cast<Manager *>(manager), child);
+        tell_units(m, child);
     if (waitid(P_PID, static_cast<id_t>(child.si_pid), &child, WEXITED) < 0)
         log_error_errno(errno, "Failed to dequeue child, ignoring: %m");
     return 0;

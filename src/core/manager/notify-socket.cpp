@@ -2,6 +2,7 @@
 
 #include "basic/files/file-identity.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
 #include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/background-closing.h"
@@ -16,6 +17,7 @@
 #include "shared/labels/labelled-files.h"
 #include "shared/labels/selinux-labels.h"
 
+#include <poll.h>
 #include <string.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
@@ -218,4 +220,11 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
     if (!is_barrier(const_cast<strv_view>(tags.get()), fds.get(), sender.pid))
         deliver(m, &sender, tags.get(), fds.get());
     return 0;
+}
+
+void manager_read_delayed_notifications(Manager *m) {
+    if (!m->notify_event_source || cv_event_source_is_ratelimited(m->notify_event_source) <= 0)
+        return;
+    for (unsigned i = 0; i < MESSAGES_PER_TURN && fd_wait_for_event(m->notify_fd, POLLIN, 0) > 0; i++)
+        (void) manager_dispatch_notify_fd(nullptr, m->notify_fd, EPOLLIN, m);
 }

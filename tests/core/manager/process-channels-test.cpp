@@ -8,6 +8,7 @@
 
 #include "basic/containers/key-hashing.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/process-reference.h"
 #include "tests/core/units/service-by-hand.h"
@@ -174,6 +175,29 @@ TEST_F(ProcessChannels, AllWatchersLearnOfAnEndAndForgetTheProcess) {
         for (const Target &t : watchers)
             EXPECT_EQ(t.meta.sigchld_generation, 1u);
         EXPECT_EQ(manager_get_unit_by_pidref_watching(m, &process), nullptr);
+    });
+}
+
+// A service may have named its new main process just before the old one ended.
+TEST_F(ProcessChannels, EndsNeverOvertakeNotifications) {
+    run_in_child([&] {
+        ASSERT_GE(cv_event_new(&m->event), 0);
+        ASSERT_EQ(manager_setup_notify(m), 0);
+        self.pid = getpid();
+        ASSERT_GE(hashmap_ensure_put(&m->watch_pids, &pidref_hash_ops, &self, &a.meta), 0);
+        for (int i = 0; i < 1000 && !cv_event_source_is_ratelimited(m->notify_event_source); i++) {
+            send_notification("STATUS=flood", 0, -EBADF);
+            ASSERT_GE(cv_event_run(m->event, 0), 0);
+        }
+        const pid_t child = fork();
+        if (child == 0)
+            _exit(0);
+        siginfo_t end;
+        ASSERT_EQ(waitid(P_PID, static_cast<id_t>(child), &end, WEXITED | WNOWAIT), 0);
+        cv_event_source *source;
+        ASSERT_GE(cv_event_add_defer(m->event, &source, manager_dispatch_sigchld, m), 0);
+        ASSERT_GE(cv_event_run(m->event, 0), 0);
+        EXPECT_EQ(fd_wait_for_event(m->notify_fd, POLLIN, 0), 0);
     });
 }
 
