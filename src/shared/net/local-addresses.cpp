@@ -199,9 +199,11 @@ int local_gateways(cv_netlink *nl, int ifindex, int family, LocalAddress **ret) 
     TRY(cv_rtnl_message_route_set_type(question.get(), RTN_UNICAST));
     TRY(cv_rtnl_message_route_set_table(question.get(), RT_TABLE_MAIN));
     AddressList list;
-    TRY(dump(connection.get(), question.get(), [&](cv_netlink_message *m, uint16_t type) {
+    const int r = dump(connection.get(), question.get(), [&](cv_netlink_message *m, uint16_t type) {
         return type == RTM_NEWROUTE ? look_at_route(m, ifindex, family, &list) : 0;
-    }));
+    });
+    if (r < 0 && r != -ENOENT) // the table is made with its first route
+        return r;
     return hand_over(&list, ret);
 }
 

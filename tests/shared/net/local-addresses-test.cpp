@@ -148,6 +148,7 @@ TEST(LocalAddresses, ListWhatOthersCanReach) {
 TEST(LocalAddresses, FindGatewaysAndTheWayThere) {
     run_isolated(own_network, [] {
         EXPECT_EQ(answer(local_gateways), "");
+        EXPECT_EQ(answer(local_gateways, 0, AF_INET), "") << "not even a table";
         LocalNetwork network;
         network.address("192.0.2.9", 24);
         network.address("198.51.100.9", 24);
