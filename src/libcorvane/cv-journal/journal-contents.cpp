@@ -117,6 +117,7 @@ int cv_journal_enumerate_unique(cv_journal *j, const void **ret, size_t *ret_siz
         const int r = next_value_offset(j);
         if (r <= 0) {
             j->unique_file = file_after(j, j->unique_file);
+            j->unique_offset = 0;
             TRY(end_of_damaged_file(r, j->unique_file, j->unique_file_lost));
             continue;
         }

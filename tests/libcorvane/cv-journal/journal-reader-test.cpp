@@ -4,12 +4,14 @@
 #include "basic/process/mapped-faults.h"
 #include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "libcorvane/cv-journal/journal-appending.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/sample-journals.h"
 #include "tests/support/scratch-folder.h"
 
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -230,6 +232,33 @@ TEST(JournalReader, GivesFieldsAndWhatFilesHoldTogether) {
     EXPECT_GT(last, 1u << 20);
 }
 
+// A damaged list ends with one error, and what the other files hold follows.
+TEST(JournalReader, DamagedListsHideNoOtherFile) {
+    const ScratchFolder scratch;
+    JournalWriter empty(scratch.path("0.journal")), damaged(scratch.path("a.journal")),
+        good(scratch.path("b.journal"));
+    for (const char *field : {"X=1", "X=2", "X=3"})
+        damaged.add({field});
+    good.add({"X=4"});
+    Object *o;
+    ASSERT_EQ(journal_file_find_data_object(damaged.file.get(), "X=2", 3, &o, nullptr), 1);
+    o->data.next_field_offset = uint64_t{1} << 40;
+    OwnedJournal j;
+    const std::string paths[] = {empty.file->path, damaged.file->path, good.file->path};
+    const char *list[] = {paths[0].c_str(), paths[1].c_str(), paths[2].c_str(), nullptr};
+    ASSERT_EQ(cv_journal_open_files(Out(j), list, 0), 0);
+    ASSERT_EQ(cv_journal_query_unique(j.get(), "X"), 0);
+    const auto next = [&] {
+        const void *data;
+        size_t size;
+        const int r = cv_journal_enumerate_unique(j.get(), &data, &size);
+        return r > 0 ? std::string(static_cast<const char *>(data), size) : std::to_string(r);
+    };
+    const std::string damage = std::to_string(-EBADMSG);
+    for (const std::string &expected : {std::string("X=3"), std::string("X=2"), damage, std::string("X=4")})
+        EXPECT_EQ(next(), expected);
+}
+
 TEST(JournalReader, FollowsItsFiles) {
     const ScratchFolder scratch;
     JournalWriter a(scratch.path("a.journal"));
@@ -378,4 +407,34 @@ TEST(JournalReader, BelongsToItsProcess) {
     EXPECT_EQ(cv_journal_get_fd(other.get()), -EMEDIUMTYPE);
     EXPECT_EQ(cv_journal_open_directory_fd(Out(other), fcntl(fds[0], F_GETFD) < 0 ? bad.get() : -1, 0),
               -EBADF);
+}
+
+// Nobody searches for files that were named, so lost events must not cost them.
+TEST(JournalReader, KeepsNamedFilesWhenEventsAreLost) {
+    run_in_child([] {
+        const ScratchFolder scratch;
+        ASSERT_EQ(chdir(scratch.path().c_str()), 0);
+        JournalWriter a("a.journal"), b("b.journal");
+        a.add({"N=0"});
+        b.add({"N=1"});
+        const char *paths[] = {"a.journal", "b.journal", nullptr};
+        OwnedJournal j;
+        ASSERT_EQ(cv_journal_open_files(Out(j), paths, 0), 0);
+        EXPECT_EQ(cv_journal_wait(j.get(), 0), CV_JOURNAL_INVALIDATE);
+        a.add({"N=2"});
+        EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_APPEND);
+        int most = 0;
+        std::ifstream("/proc/sys/fs/inotify/max_queued_events") >> most;
+        for (int i = 0; i < most; i++) {
+            const OwnedFd other(open(std::to_string(i).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
+            ASSERT_TRUE(other);
+        }
+        std::filesystem::remove("b.journal");
+        EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_INVALIDATE);
+        EXPECT_EQ(all(j.get()), "0 2");
+        std::filesystem::remove("a.journal");
+        EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_INVALIDATE);
+        EXPECT_EQ(cv_journal_seek_head(j.get()), 0);
+        EXPECT_EQ(all(j.get()), "");
+    });
 }
