@@ -154,7 +154,7 @@ void json_escape(FILE *f, const char *value, size_t length, OutputFlags flags) {
         const uint8_t c = static_cast<uint8_t>(value[i]);
         if (c >= ' ' && c != '"' && c != '\\')
             continue;
-        put_field(f, value + plain, i - plain);
+        (void) fwrite(value + plain, 1, i - plain, f);
         plain = i + 1;
         if (c == '\n')
             (void) fputs("\\n", f);
@@ -163,6 +163,6 @@ void json_escape(FILE *f, const char *value, size_t length, OutputFlags flags) {
         else
             (void) fprintf(f, "\\%c", c);
     }
-    put_field(f, value + plain, length - plain);
+    (void) fwrite(value + plain, 1, length - plain, f);
     (void) fputc('"', f);
 }

@@ -108,7 +108,7 @@ bool ShortLine::is_shown(Field field) const {
 
 void ShortLine::print_item(const char *before, Field field, const char *after) {
     (void) fputs(before, view_.f);
-    put_field(view_.f, fields_[field].text.get(), fields_[field].length);
+    (void) fwrite(fields_[field].text.get(), 1, fields_[field].length, view_.f);
     (void) fputs(after, view_.f);
     columns_ += strlen(before) + fields_[field].length + strlen(after);
 }

@@ -196,28 +196,28 @@ TEST(EntryFormats, LinksStandForFilesAndDocumentation) {
         Not(HasSubstr("\033]8")));
 }
 
-// What strangers logged can't steer the terminal of who reads it, in no format.
+// What strangers logged can't steer the terminal of who reads it.
 // But where the text is asked for as it is.
 TEST(EntryFormats, TerminalsGetNoControlCharacters) {
-    for (int mode = 0; mode < _OUTPUT_MODE_MAX; mode++) {
-        PseudoTerminal terminal;
-        FILE *f = fdopen(dup(terminal.terminal()), "w");
-        const std::string evil = "=\033]0;x\a\033[2J\x9b\xc2\x9b\b";
-        const SampleJournal journal(
-            {{TIME, 1, {"MESSAGE" + evil, "_COMM" + evil, "_HOSTNAME" + evil, "X" + evil}}});
-        dual_timestamp time = {};
-        cv_id128_t boot_id = {};
-        ASSERT_EQ(cv_journal_next(journal.reader()), 1);
-        EXPECT_GE(show_journal_entry(f, journal.reader(), static_cast<OutputMode>(mode), 80, {}, nullptr,
-                                     nullptr, nullptr, &time, &boot_id),
-                  0);
-        if (mode >= OUTPUT_JSON && mode <= OUTPUT_JSON_SEQ)
-            json_escape(f, evil.data(), evil.size(), OUTPUT_NO_LIMITS);
-        fclose(f);
-        const std::string output = terminal.output();
-        const bool raw = IN_SET(mode, OUTPUT_CAT, OUTPUT_EXPORT);
-        EXPECT_EQ(output.find_first_of("\033\a\b\x9b") != std::string::npos, raw) << mode << output;
-    }
+    const std::string evil = "=\033]0;x\a\033[2J\x9b\xc2\x9b\b";
+    const SampleJournal journal(
+        {{TIME, 1, {"MESSAGE" + evil, "_COMM" + evil, "_HOSTNAME" + evil, "X" + evil}}});
+    ASSERT_EQ(cv_journal_next(journal.reader()), 1);
+    for (int mode = 0; mode < _OUTPUT_MODE_MAX; mode++)
+        for (const OutputFlags flags : {OutputFlags{}, OUTPUT_NO_LIMITS}) {
+            PseudoTerminal terminal;
+            FILE *f = fdopen(dup(terminal.terminal()), "w");
+            dual_timestamp time = {};
+            cv_id128_t boot_id = {};
+            EXPECT_GE(show_journal_entry(f, journal.reader(), static_cast<OutputMode>(mode), 80, flags,
+                                         nullptr, nullptr, nullptr, &time, &boot_id),
+                      0);
+            fclose(f);
+            const std::string output = terminal.output();
+            const bool raw = IN_SET(mode, OUTPUT_CAT, OUTPUT_EXPORT) ||
+                             (flags && (mode < OUTPUT_JSON || mode > OUTPUT_JSON_SEQ));
+            EXPECT_EQ(output.find_first_of("\033\a\b\x9b") != std::string::npos, raw) << mode << output;
+        }
 }
 
 TEST(EntryFormats, ExportedEntriesCanBeImported) {
