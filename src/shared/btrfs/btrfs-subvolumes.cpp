@@ -176,8 +176,11 @@ static int get_only_device(int fd, dev_t *ret) {
 
 int btrfs_get_block_device_at(int dir_fd, const char *path, dev_t *ret) {
     check(ret);
+    // Elsewhere nothing is opened: a watchdog in the folder of devices would start to run.
+    if (TRY(is_fs_type_at(dir_fd, path, BTRFS_SUPER_MAGIC)) == 0)
+        return -ENOTTY;
     const OwnedFd fd(TRY(xopenat(dir_fd, path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, {}, 0)));
-    return is_btrfs(fd.get()) ? get_only_device(fd.get(), ret) : -ENOTTY;
+    return get_only_device(fd.get(), ret);
 }
 
 int btrfs_forget_device(const char *path) {

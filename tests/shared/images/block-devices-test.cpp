@@ -36,6 +36,8 @@ TEST(BlockDevices, EncryptedOnlyWhenEverythingBelowIs) {
         EXPECT_EQ(path_is_encrypted("/"), 1);
         ASSERT_EQ(mkfifo("/sys/dev/fifo", 0600), 0);
         EXPECT_EQ(path_is_encrypted("/sys/dev/fifo"), 0);
+        ASSERT_EQ(mknod("/sys/dev/socket", S_IFSOCK | 0600, 0), 0); // can't be opened, only looked at
+        EXPECT_EQ(path_is_encrypted("/sys/dev/socket"), 0);
         EXPECT_EQ(path_is_encrypted("/proc"), 0);
         EXPECT_EQ(path_is_encrypted("/nowhere"), -ENOENT);
     });
