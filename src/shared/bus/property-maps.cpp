@@ -61,6 +61,20 @@ static int map_value(cv_bus_message *m, BusMapFlags flags, void *field) {
     return -EOPNOTSUPP;
 }
 
+// Types whose values fit into the same field.
+static char kind_of(const char *signature) {
+    switch (const char type = *or_empty(signature)) {
+    case 'o':
+        return 's';
+    case 'u':
+        return 'i';
+    case 't':
+        return 'x';
+    default:
+        return type;
+    }
+}
+
 static int map_property(cv_bus_message *m, const BusPropertiesMap *map, BusMapFlags flags,
                         cv_bus_error *error, void *userdata) {
     const char *member, *contents;
@@ -70,7 +84,7 @@ static int map_property(cv_bus_message *m, const BusPropertiesMap *map, BusMapFl
     if (!map->member)
         return cv_bus_message_skip(m, "v");
     TRY(cv_bus_message_peek_type(m, nullptr, &contents));
-    if (!map->set && !streq(contents, map->signature)) // the field is made for that type alone
+    if (!map->set && kind_of(contents) != kind_of(map->signature)) // the field couldn't hold it
         return log_debug_errno(synthetic_errno(EINVAL), "Property %s has the type '%s' instead of '%s'.",
                                member, contents, map->signature);
     TRY(cv_bus_message_enter_container(m, 'v', contents));

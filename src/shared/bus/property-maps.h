@@ -20,7 +20,7 @@ typedef int (*bus_property_reader)(cv_bus *bus, const char *member, cv_bus_messa
 
 struct BusPropertiesMap {
     const char *member;
-    const char *signature; // without a function, nothing else is taken
+    const char *signature; // without a function, values that need another field are refused
     bus_property_reader set;
     size_t offset;
 };

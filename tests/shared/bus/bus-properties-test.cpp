@@ -85,18 +85,23 @@ TEST(PropertyMaps, FillARecord) {
     } record;
     record.empty.reset(strdup("old"));
     const BusPropertiesMap map[] = {
-        {"Name", "s", nullptr, offsetof(Record, name)},     {"Empty", "s", nullptr, offsetof(Record, empty)},
-        {"Words", "as", nullptr, offsetof(Record, words)},  {"Count", "i", nullptr, offsetof(Record, count)},
-        {"Flag", "b", nullptr, offsetof(Record, flag)},     {"Size", "t", nullptr, offsetof(Record, size)},
-        {"Ratio", "d", nullptr, offsetof(Record, ratio)},   {"Missing", "i", nullptr, offsetof(Record, untouched)},
+        {"Name", "s", nullptr, offsetof(Record, name)},
+        {"Empty", "s", nullptr, offsetof(Record, empty)},
+        {"Words", "as", nullptr, offsetof(Record, words)},
+        {"Count", "u", nullptr, offsetof(Record, count)},
+        {"Flag", "b", nullptr, offsetof(Record, flag)},
+        {"Size", "t", nullptr, offsetof(Record, size)},
+        {"Ratio", "d", nullptr, offsetof(Record, ratio)},
+        {"Missing", "i", nullptr, offsetof(Record, untouched)},
         {},
     };
     const Letter letter;
-    ASSERT_GE(cv_bus_message_append(letter, "a{sv}", 8u, "Name", "s", "n", "Other", "(su)", "x", 1u, "Empty", "s", "",
-                                    "Words", "as", 2u, "a", "b", "Count", "i", -3, "Flag", "b", 1, "Size", "t",
-                                    uint64_t(1) << 40, "Ratio", "d", 0.5), 0);
+    ASSERT_GE(cv_bus_message_append(letter, "a{sv}", 8u, "Name", "o", "/n", "Other", "(su)", "x", 1u, "Empty",
+                                    "s", "", "Words", "as", 2u, "a", "b", "Count", "i", -3, "Flag", "b", 1,
+                                    "Size", "t", uint64_t(1) << 40, "Ratio", "d", 0.5),
+              0);
     ASSERT_EQ(bus_message_map_all_properties(letter.opened(), map, BUS_MAP_STRDUP | BUS_MAP_BOOLEAN_AS_BOOL, nullptr, &record), 0);
-    EXPECT_STREQ(record.name.get(), "n");
+    EXPECT_STREQ(record.name.get(), "/n");
     EXPECT_FALSE(record.empty);
     EXPECT_STREQ(strv_join(record.words.get(), " ").get(), "a b");
     EXPECT_EQ(record.count, -3);
@@ -113,7 +118,7 @@ TEST(PropertyMaps, FillARecord) {
         EXPECT_EQ(bus_message_map_all_properties(odd->opened(), map, BUS_MAP_STRDUP, nullptr, &record),
                   -EINVAL);
     EXPECT_EQ(record.count, -3);
-    EXPECT_STREQ(record.name.get(), "n");
+    EXPECT_STREQ(record.name.get(), "/n");
 }
 
 std::string printed(const Letter &letter, std::vector<const char *> filter = {}, BusPrintPropertyFlags flags = {},
