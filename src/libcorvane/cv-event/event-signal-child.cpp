@@ -139,6 +139,10 @@ const SourceKind signal_kind = {
             event_gc_signal_data(s->event, as<SignalSource>(s)->signal);
             return r;
         }
+        // SIGCHLD may have been read for children all the while, at the priority that this source had before.
+        for (auto *other : values<SignalData>(s->event->signal_data))
+            if (other != d)
+                event_unmask_signal_data(s->event, other, as<SignalSource>(s)->signal);
         if (s->pending && !d->current)
             d->current = s;
         return 0;

@@ -214,6 +214,29 @@ TEST_P(ChildSources, StopContinueAndExit) {
     });
 }
 
+// SIGCHLD is read for the child while its own source is off and moves.
+TEST(SignalSources, AreReadAtOnePriorityOnly) {
+    run_in_child([] {
+        prepare_child_sources("0");
+        const OwnedEvent loop = new_loop();
+        std::string seen;
+        OwnedEventSource child_signal, other;
+        ASSERT_EQ(cv_event_add_signal(loop.get(), Out(child_signal), SIGCHLD, note_signal, &seen), 0);
+        ASSERT_EQ(
+            cv_event_add_signal(loop.get(), Out(other), SIGUSR1 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen),
+            0);
+        ASSERT_EQ(cv_event_add_child(loop.get(), nullptr, start_idle_child(), WEXITED, nullptr, nullptr), 0);
+        ASSERT_EQ(cv_event_source_set_enabled(child_signal.get(), CV_EVENT_OFF), 0);
+        ASSERT_EQ(cv_event_source_set_priority(child_signal.get(), 5), 0);
+        ASSERT_EQ(cv_event_source_set_enabled(child_signal.get(), CV_EVENT_ON), 0);
+        for (const int signal : {SIGCHLD, SIGUSR1}) {
+            raise(signal);
+            run(loop.get(), 3);
+        }
+        EXPECT_EQ(seen, std::to_string(SIGCHLD) + " " + std::to_string(SIGUSR1) + " ");
+    });
+}
+
 // A source that stays on after its child's end leaves the loop in peace.
 TEST_P(ChildSources, TheLoopGoesOnAfterTheExit) {
     run_in_child([] {
