@@ -4,6 +4,8 @@
 #include "basic/files/extended-attributes.h"
 #include "basic/files/file-reading.h"
 #include "basic/files/line-reading.h"
+#include "basic/files/regular-files.h"
+#include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/binary-text.h"
 #include "basic/text/environment-block.h"
@@ -66,14 +68,16 @@ bool verity_way_is_allowed(const char *variable) {
 }
 
 // ---- Files next to an image ----
+// The service manager itself reads them, and whoever owns the folder may have put anything there.
 
 static int read_hash_text(const HashSource &source, const char *image, char **ret) {
     const int r = getxattr_at_malloc(AT_FDCWD, image, source.attribute, AT_SYMLINK_FOLLOW, ret);
     if (r >= 0 || (r != -ENOENT && !ERRNO_IS_XATTR_ABSENT(r)))
         return r;
     const OwnedString path = TRY_NEW(OwnedString(build_auxiliary_path(image, source.suffix)));
-    const int q = read_one_line_file(path.get(), ret);
-    return q == -ENOENT ? 0 : q;
+    OwnedStream f;
+    const int q = fopen_regular(path.get(), nullptr, {}, nullptr, Out(f));
+    return q == -ENOENT ? 0 : q < 0 ? q : read_line(f.get(), LONG_LINE_MAX, ret);
 }
 
 static int find_hash(const char *image, const char *given_path, PartitionDesignator *designator, Bytes *ret) {
@@ -99,7 +103,9 @@ static int find_signature(const char *image, const char *given_path, PartitionDe
                           Bytes *ret) {
     const auto read = [&](const char *path, PartitionDesignator of) {
         OwnedString data;
-        const int r = read_full_file(path, Out(data), &ret->size);
+        const int r = given_path
+                          ? read_full_file(path, Out(data), &ret->size)
+                          : read_regular(path, nullptr, {}, SIGNATURE_PARTITION_MAX, Out(data), &ret->size);
         if (r == -ENOENT)
             return 0;
         TRY(r);

@@ -6,6 +6,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -52,6 +53,15 @@ TEST(VeritySettings, ComeFromFilesNextToAnImage) {
     EXPECT_EQ(load(&unwanted), 0);
     unsetenv("CORVANE_DISSECT_VERITY_SIDECAR");
     EXPECT_EQ(verity_settings_load(&unwanted, "/dev/sda", nullptr, nullptr), 0);
+
+    // Nobody waits for what is no file.
+    const std::string other = scratch.file("other.raw"), hash = scratch.file("hash", HASH);
+    for (const char *name : {"other.roothash", "other.roothash.p7s"})
+        ASSERT_EQ(mkfifo(scratch.path(name).c_str(), 0600), 0);
+    for (const char *given_hash : {static_cast<const char *>(nullptr), hash.c_str()}) {
+        OwnedVeritySettings refused;
+        EXPECT_EQ(verity_settings_load(&refused, other.c_str(), given_hash, nullptr), -EBADFD);
+    }
 }
 
 TEST(VeritySettings, ComeFromThePartitionForThem) {
