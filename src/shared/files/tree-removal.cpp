@@ -113,7 +113,7 @@ class Levels {
 public:
     ~Levels() {
         while (!empty())
-            pop();
+            drop();
         free(levels_);
     }
     bool empty() const { return n_ == 0; }
@@ -133,15 +133,19 @@ public:
     // After a failure the level above can't be used.
     int pop() {
         const int r = n_ > 1 && !levels_[n_ - 2].entries ? reopen(levels_[n_ - 2]) : 0;
-        safe_closedir(last().entries);
-        free(last().name);
-        set_free(last().staying);
-        n_--;
+        drop();
         return r;
     }
 
 private:
     static constexpr size_t MAX_OPEN = 64;
+
+    void drop() {
+        safe_closedir(last().entries);
+        free(last().name);
+        set_free(last().staying);
+        n_--;
+    }
 
     static int close(Level &level) {
         struct stat status;

@@ -1,4 +1,6 @@
 #include "basic/files/file-kinds.h"
+#include "basic/files/proc-descriptor.h"
+#include "basic/io/descriptor.h"
 #include "shared/files/tree-removal.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
@@ -10,9 +12,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <sys/inotify.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -155,6 +159,32 @@ TEST(TreeRemoval, DeepTreesAndSingleEntries) {
     fd = open(folder.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     EXPECT_EQ(rm_rf_children(fd, REMOVE_ON_DISK, nullptr), 0);
     EXPECT_EQ(folder.names(), "");
+}
+
+// Whoever owns a tree can take a part of it away while it is emptied.
+TEST(TreeRemoval, ATreeThatMovesAway) {
+    const ScratchFolder folder;
+    folder.folder("tree/a/b");
+    OwnedFd bottom(open(folder.path("tree/a/b").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    for (int depth = 0; depth < 100; depth++) {
+        ASSERT_EQ(mkdirat(bottom.get(), "c", 0755), 0);
+        bottom.reset(openat(bottom.get(), "c", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    }
+    for (int i = 0; i < 5000; i++)
+        OwnedFd(openat(bottom.get(), std::to_string(i).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
+    const OwnedFd watch(inotify_init1(IN_CLOEXEC));
+    ASSERT_GE(inotify_add_watch(watch.get(), ProcFdPath(bottom.get()), IN_DELETE), 0);
+
+    bool moved = false;
+    std::thread mover([&] {
+        char event[4096];
+        moved = read(watch.get(), event, sizeof event) > 0 &&
+                rename(folder.path("tree/a/b").c_str(), folder.path("elsewhere").c_str()) == 0;
+    });
+    const int r = rm_rf(folder.path("tree"), ALL);
+    mover.join();
+    EXPECT_EQ(r, moved ? -ESTALE : 0);
+    EXPECT_EQ(folder.names(), moved ? "elsewhere tree" : "");
 }
 
 } // namespace
