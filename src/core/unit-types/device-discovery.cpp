@@ -429,13 +429,16 @@ static int enumerate(Manager *m) {
     r = cv_device_enumerator_add_match_tag(enumerator.get(), "corvane");
     if (r < 0)
         return log_error_errno(r, "Failed to set tag for device enumeration: %m");
-    for (cv_device *device = cv_device_enumerator_get_device_first(enumerator.get()); device;
-         device = cv_device_enumerator_get_device_next(enumerator.get())) {
+    r = device_enumerator_scan_devices(enumerator.get());
+    if (r < 0)
+        log_error_errno(r, "Failed to list all devices: %m");
+    for (cv_device *device = device_enumerator_get_first(enumerator.get()); device;
+         device = device_enumerator_get_next(enumerator.get())) {
         ReadyUnits units;
         if (setup_units(m, device, units) >= 0)
             update_found(units);
     }
-    return 0;
+    return r;
 }
 
 void device_enumerate(Manager *m) {

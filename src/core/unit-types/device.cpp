@@ -151,10 +151,10 @@ void device_update_found_by_sysfs(Manager *m, const char *sysfs, DeviceFound fou
 
 static void device_catchup(Unit *u) {
     Device *d = as<Device>(u);
-    // Where the devices can't be listed, the old manager's knowledge is the best there is.
-    device_update_found_one(d, d->enumerated_found,
-                            u->manager->devices_listed ? DEVICE_FOUND_MASK
-                                                       : DEVICE_FOUND_MASK & ~DEVICE_FOUND_VORN);
+    // Where not all devices can be listed, the old manager's knowledge of the others is the best there is.
+    const DeviceFound unknown =
+        u->manager->devices_listed ? DEVICE_NOT_FOUND : DEVICE_FOUND_VORN & ~d->enumerated_found;
+    device_update_found_one(d, d->enumerated_found, DEVICE_FOUND_MASK & ~unknown);
 }
 
 static bool exists(const char *sysfs) {

@@ -96,7 +96,8 @@ static int load_table(Manager *manager, bool set_flags, OwnedSet &ret_sources) {
         const char *what = mnt_fs_get_source(fs), *where = mnt_fs_get_target(fs);
         if (!what || !where)
             return 0;
-        TRY(_set_put_strndup_full(InOut(ret_sources), &path_hash_ops_free, what, SIZE_MAX));
+        if (_set_put_strndup_full(InOut(ret_sources), &path_hash_ops_free, what, SIZE_MAX) < 0)
+            return log_oom();
         device_found_node(manager, what, DEVICE_FOUND_MOUNT, DEVICE_FOUND_MOUNT);
         setup_unit(manager, what, where, or_empty(mnt_fs_get_options(fs)), or_empty(mnt_fs_get_fstype(fs)),
                    set_flags);
@@ -206,7 +207,7 @@ void mount_catchup(Unit *u) {
             mount_set_state(m, MOUNT_MOUNTING_DONE);
     } else if (m->state == MOUNT_MOUNTING_DONE)
         mount_set_state(m, MOUNT_MOUNTING);
-    else if (m->state == MOUNT_MOUNTED)
+    else if (m->state == MOUNT_MOUNTED && u->manager->mount_sources) // or nobody could read the table
         mount_enter_dead(m, MOUNT_SUCCESS);
 }
 
@@ -271,9 +272,11 @@ static int start_monitor(Manager *m) {
 void mount_enumerate(Manager *manager) {
     check(manager);
     mnt_init_debug(0);
+    if (!manager->mount_monitor && start_monitor(manager) < 0)
+        mount_shutdown(manager); // the table is there all the same
     OwnedSet sources;
-    if ((!manager->mount_monitor && start_monitor(manager) < 0) || load_table(manager, false, sources) < 0)
-        return mount_shutdown(manager);
+    if (load_table(manager, false, sources) < 0)
+        sources.reset();
     keep_sources(manager, sources);
 }
 

@@ -1,9 +1,12 @@
 // Units whose surroundings failed while the manager was replaced, or that come back in the middle of something.
 #include "core/unit-types/automount.h"
 #include "core/unit-types/device.h"
+#include "core/unit-types/mount.h"
 #include "core/unit-types/scope.h"
+#include "core/units/unit-states.h"
 #include "tests/core/support/test-manager.h"
 
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 namespace {
@@ -17,15 +20,27 @@ struct RestoredUnits : TestManager {
     }
 };
 
-TEST_F(RestoredUnits, DevicesStayWhileNobodyCanListThem) {
-    for (const bool listed : {false, true}) {
-        auto *d = unit<Device>(listed ? "dev-a.device" : "dev-b.device");
-        d->deserialized_state = DEVICE_PLUGGED;
-        d->deserialized_found = DEVICE_FOUND_VORN;
-        m->devices_listed = listed;
-        EXPECT_EQ(UNIT_VTABLE(&d->meta)->coldplug(&d->meta), 0);
-        UNIT_VTABLE(&d->meta)->catchup(&d->meta);
-        EXPECT_EQ(d->state, listed ? DEVICE_DEAD : DEVICE_PLUGGED);
+// As where other programs have used up what the kernel gives of something.
+TEST_F(RestoredUnits, StayWhileNobodyCanListThem) {
+    rlimit files;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &files), 0);
+    const rlimit none = {0, files.rlim_max};
+    for (const bool listed : {true, false}) {
+        auto *device = unit<Device>(listed ? "dev-a.device" : "dev-b.device");
+        device->deserialized_state = DEVICE_PLUGGED;
+        device->deserialized_found = DEVICE_FOUND_VORN;
+        auto *mount = unit<Mount>(listed ? "nowhere-a.mount" : "nowhere-b.mount");
+        mount->deserialized_state = MOUNT_MOUNTED;
+
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, listed ? &files : &none), 0);
+        for (const UnitVTable *type : {&device_vtable, &mount_vtable})
+            type->enumerate(m);
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &files), 0);
+        for (Unit *u : {&device->meta, &mount->meta}) {
+            EXPECT_EQ(UNIT_VTABLE(u)->coldplug(u), 0);
+            UNIT_VTABLE(u)->catchup(u);
+            EXPECT_EQ(unit_active_state(u), listed ? UNIT_INACTIVE : UNIT_ACTIVE) << u->id;
+        }
     }
 }
 
