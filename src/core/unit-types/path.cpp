@@ -218,6 +218,13 @@ static void enter_waiting(Path *p, CheckReason reason) {
         set_state(p, PATH_WAITING);
 }
 
+static bool has_more_events(const Path *p) {
+    for (const PathSpec *s : specs_of(p))
+        if (path_spec_has_more_events(s))
+            return true;
+    return false;
+}
+
 static int dispatch_io(cv_event_source *, int, uint32_t events, void *spec) {
     PathSpec *s = static_cast<PathSpec *>(spec);
     Path *p = as<Path>(s->unit);
@@ -228,7 +235,7 @@ static int dispatch_io(cv_event_source *, int, uint32_t events, void *spec) {
         enter_dead(p, PATH_FAILURE_RESOURCES);
     else if (r > 0)
         enter_running(p, s->path);
-    else if (!path_spec_has_more_events(s)) // new watches would forget them
+    else if (!has_more_events(p)) // new watches would forget them
         enter_waiting(p, AfterEvent);
     return 0;
 }
