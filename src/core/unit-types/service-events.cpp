@@ -65,8 +65,8 @@ static void main_exited_while_starting(Service *s, ServiceResult f, bool others_
         if ((!s->remain_after_exit && !others_remain) || service_notify_access(s) == NOTIFY_MAIN)
             service_enter_signal(s, SERVICE_STOP_SIGTERM, SERVICE_FAILURE_PROTOCOL);
         return;
-    case SERVICE_DBUS:
-        return others_remain ? void() : service_enter_running(s, f); // one of them may take the name
+    case SERVICE_DBUS: // one of them may take the name
+        return others_remain && f == SERVICE_SUCCESS ? void() : service_enter_running(s, f);
     default:
         others_remain ? service_enter_start_post(s) : service_enter_running(s, f);
     }
