@@ -142,15 +142,14 @@ int genl_family_get_by_name_internal(cv_netlink *nl, const GenlFamily *controlle
     TRY(genl_message_new(nl, controller, CTRL_CMD_GETFAMILY, Out(question)));
     TRY(cv_netlink_message_append_string(question.get(), CTRL_ATTR_FAMILY_NAME, name));
     const int r = cv_netlink_call(nl, question.get(), 0, Out(reply));
-    if (r < 0 && r != -ENOENT) // no answer to the question
-        return r;
-    if (!reply) {
-        OwnedFamily unavailable; // remembered, so that nobody asks again
+    if (r == -ENOENT) { // remembered, so that nobody asks again
+        OwnedFamily unavailable;
         const GenlFamily *remembered;
         if (new_family(name, set, Out(unavailable)) >= 0)
             (void) remember_by_name(nl, static_cast<OwnedFamily &&>(unavailable), &remembered);
-        return -EOPNOTSUPP;
     }
+    if (!reply)
+        return -EOPNOTSUPP;
     return genl_family_new(nl, name, set, reply.get(), ret);
 }
 
