@@ -1,6 +1,7 @@
 // What clients ask the manager about all of its units and jobs, and who hears of their changes.
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
+#include "basic/text/unicode-text.h"
 #include "basic/time/time-values.h"
 #include "basic/units/unit-names.h"
 #include "basic/users/user-identity.h"
@@ -145,10 +146,11 @@ static int check_dump_limit(Manager *m, cv_bus_message *message, cv_bus_error *e
 }
 
 static int reply_text(cv_bus_message *message, const char *text) {
-    if (strlen(text) > BUS_ANSWER_MAX && cv_bus_is_bus_client(cv_bus_message_get_bus(message)) > 0)
+    const OwnedString valid(TRY_NEW(utf8_escape_invalid(text))); // there are paths in it
+    if (strlen(valid.get()) > BUS_ANSWER_MAX && cv_bus_is_bus_client(cv_bus_message_get_bus(message)) > 0)
         return cv_bus_reply_method_errorf(message, "org.freedesktop.DBus.Error.LimitsExceeded",
                                           "The dump is too large for the bus, ask for it as a descriptor.");
-    return cv_bus_reply_method_return(message, "s", text);
+    return cv_bus_reply_method_return(message, "s", valid.get());
 }
 static int reply_descriptor(cv_bus_message *message, const char *text) {
     const OwnedFd fd(TRY(acquire_data_fd(text, strlen(text), {})));

@@ -8,6 +8,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
 #include "basic/users/user-identity.h"
+#include "core/bus/field-properties.h"
 #include "core/manager/manager.h"
 #include "core/units/activation-details.h"
 #include "core/units/unit-dependencies.h"
@@ -443,8 +444,11 @@ static int append_command(cv_bus_message *reply, const ExecCommand *command, Com
         return 0;
     const bool names = form == CommandFlagsAs::Names;
     TRY(cv_bus_message_open_container(reply, 'r', names ? "sasasttttuii" : "sasbttttuii"));
-    TRY(cv_bus_message_append(reply, "s", command->path));
-    TRY(cv_bus_message_append_strv(reply, command->argv));
+    TRY(bus_append_text(reply, command->path));
+    TRY(cv_bus_message_open_container(reply, 'a', "s"));
+    for (const char *argument : each_string(command->argv))
+        TRY(bus_append_text(reply, argument));
+    TRY(cv_bus_message_close_container(reply));
     if (names) {
         OwnedStrings flags;
         TRY(exec_command_flags_to_strv(command->flags, Out(flags)));

@@ -9,6 +9,7 @@
 #include "basic/process/signal-names.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/unicode-text.h"
 #include "basic/users/user-identity.h"
 #include "core/bus/bus-access.h"
 #include "core/bus/bus-connections.h"
@@ -250,10 +251,11 @@ static int append_process(ProcessList &list, const char *group, pid_t pid) {
                                Out(command));
     if (list.size + strlen(or_empty(command.get())) > BUS_ANSWER_MAX)
         command.reset();
-    list.size += strlen(group) + strlen(or_empty(command.get())) + 24;
-    return list.size > BUS_ANSWER_MAX
-               ? -E2BIG
-               : cv_bus_message_append(list.reply, "(sus)", group, static_cast<uint32_t>(pid), command.get());
+    const OwnedString valid_group(TRY_NEW(utf8_escape_invalid(group))); // users name the groups below theirs
+    list.size += strlen(valid_group.get()) + strlen(or_empty(command.get())) + 24;
+    return list.size > BUS_ANSWER_MAX ? -E2BIG
+                                      : cv_bus_message_append(list.reply, "(sus)", valid_group.get(),
+                                                              static_cast<uint32_t>(pid), command.get());
 }
 
 // Also of the groups below.

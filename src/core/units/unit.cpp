@@ -3,6 +3,7 @@
 #include "basic/process/process-facts.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/unicode-text.h"
 #include "basic/units/unit-names.h"
 #include "basic/users/user-identity.h"
 #include "core/control-groups/cgroup-accounting.h"
@@ -203,7 +204,9 @@ int unit_choose_id(Unit *u, const char *text) {
 }
 
 int unit_set_description(Unit *u, const char *description) {
-    if (TRY(free_and_strdup(&u->description, null_if_empty(description))) > 0)
+    // It may be a path, which can have any bytes, and lists of units can't.
+    const OwnedString valid(TRY_NEW(utf8_escape_invalid(or_empty(description))));
+    if (TRY(free_and_strdup(&u->description, null_if_empty(valid.get()))) > 0)
         unit_add_to_dbus_queue(u);
     return 0;
 }

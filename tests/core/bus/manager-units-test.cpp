@@ -156,6 +156,13 @@ TEST_F(ManagerUnits, AnswerWhoWaitsForTheirFreezerWhenTheyGo) {
     EXPECT_EQ(text_of(OwnedMessage(answer).get()), "FreezeCancelled: Freeze operation aborted");
 }
 
+// Users may mount something at paths with any bytes.
+TEST_F(ManagerUnits, AreListedWhateverTheirPathsAre) {
+    load("x-\\xff.mount", "[Mount]\nWhat=tmpfs\n");
+    EXPECT_THAT(call("ListUnits"), HasSubstr("'/x/\ufffd'"));
+    EXPECT_THAT(call("Dump"), HasSubstr("Where: /x/\ufffd"));
+}
+
 // ---- Jobs ----
 
 TEST_F(ManagerUnits, GetJobsOfEveryType) {

@@ -45,6 +45,14 @@ TEST_F(UnitObject, ShowsWhatItIs) {
                 HasSubstr("STRING\"MemoryPeak\";VARIANT\"t\"{UINT64184467440"));
 }
 
+TEST_F(UnitObject, ShowsPathsAndArgumentsWithAnyBytes) {
+    Unit *mount = load("x-\\xff-y.mount", "[Mount]\nWhat=tmpfs\n"),
+         *service = load("a.service", "[Service]\nExecStart=/bin/echo \\xff\n");
+    EXPECT_THAT(shown(mount, bus_unit_vtable), HasSubstr("STRING\"/x/\ufffd\""));
+    EXPECT_THAT(shown(mount, bus_mount_vtable), HasSubstr("STRING\"/x/\ufffd/y\""));
+    EXPECT_THAT(shown(service, bus_service_vtable), HasSubstr("STRING\"\ufffd\""));
+}
+
 TEST_F(UnitObject, ARequestTakesEffectWholeOrNotAtAll) {
     Unit *u = load("a.timer");
     ASSERT_EQ(unit_make_transient(u), 0);
