@@ -373,9 +373,9 @@ static void install(Transaction *tr, Manager *m, Job *j, JobMode mode, Set *affe
 }
 
 static int apply(Transaction *tr, Manager *m, JobMode mode, Set *affected_jobs) {
+    TRY(enter_ids(tr, m)); // first: without any job the manager would take its start for finished
     if (IN_SET(mode, JOB_ISOLATE, JOB_FLUSH))
         cancel_other_jobs(tr, m);
-    TRY(enter_ids(tr, m));
     while (auto *j = hashmap_first<Job>(tr->jobs))
         install(tr, m, j, mode, affected_jobs);
     return 0;

@@ -218,6 +218,19 @@ TEST(ServiceManager, TriggersWaitUntilJobsAreInstalled) {
     });
 }
 
+TEST(ServiceManager, ItsStartGoesOnWithTheJobsThatReplaceAllOthers) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 100\n");
+        machine.unit("other.target", "[Unit]\nDefaultDependencies=no\n");
+        machine.boot("slow.service");
+        EXPECT_TRUE(machine.logs("slow.service: Changed dead -> start"));
+        machine.inside([] { call_manager("StartUnit", "ss", "other.target", "flush"); });
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        const std::string log = machine.text("log");
+        EXPECT_LT(log.find("other.target changed dead -> active"), log.find("Startup finished"));
+    });
+}
+
 // It ends the run of all generators, as their time limit does.
 TEST(ServiceManager, StartsDespiteAGeneratorThatHangs) {
     in_small_machine([](SmallMachine &machine) {
