@@ -1,6 +1,7 @@
 #include "libcorvane/cv-hwdb/hardware-database.h"
 
 #include "basic/containers/hash-containers.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -383,8 +384,10 @@ int cv_hwdb_enumerate(cv_hwdb *hwdb, const char **ret_key, const char **ret_valu
 static int open_below(const char *root, cv_hwdb **ret) {
     int r = -ENOENT;
     for (const char *path : database_paths) {
-        const OwnedString below = TRY_NEW(path_join(root, path));
-        r = hwdb_new(below.get(), ret);
+        OwnedString below; // also where a link leads elsewhere
+        r = chase(path, root, CHASE_PREFIX_ROOT, Out(below), nullptr);
+        if (r >= 0)
+            r = hwdb_new(below.get(), ret);
         if (r >= 0)
             break;
     }

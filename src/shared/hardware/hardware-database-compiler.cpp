@@ -2,6 +2,7 @@
 
 #include "basic/files/config-lists.h"
 #include "basic/files/line-reading.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/files/temporary-files.h"
 #include "basic/io/streams.h"
 #include "basic/log/log-records.h"
@@ -404,7 +405,11 @@ static int remove_database(const char *path) {
 }
 
 int hwdb_update(const char *root, const char *hwdb_bin_dir, bool strict, bool compat) {
-    const OwnedString path = TRY_NEW(path_join(root, hwdb_bin_dir ? hwdb_bin_dir : "/etc/vorn", "hwdb.bin"));
+    const char *folder = hwdb_bin_dir ? hwdb_bin_dir : "/etc/vorn";
+    OwnedString below;
+    if (!is_empty(root)) // links in another system's tree lead to places in that tree
+        TRY(chase(folder, root, CHASE_PREFIX_ROOT | CHASE_NONEXISTENT, Out(below), nullptr));
+    const OwnedString path = TRY_NEW(path_join(below ? below.get() : folder, "hwdb.bin"));
     Trie trie(compat);
     TRY(trie.begin());
     OwnedStrings files;

@@ -126,6 +126,18 @@ TEST_F(HardwareDatabase, WithoutSourcesThereIsNone) {
     EXPECT_FALSE(folder.has("etc/vorn/hwdb.bin"));
 }
 
+TEST_F(HardwareDatabase, StaysInTheTreeWhereLinksLeadOut) {
+    const ScratchFolder host;
+    source("10.hwdb", "a\n A=1\n");
+    folder.folder("etc");
+    ASSERT_EQ(symlink(host.path().c_str(), folder.path("etc/vorn").c_str()), 0);
+    ASSERT_EQ(update(), 0);
+    EXPECT_FALSE(host.has("hwdb.bin"));
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(hwdb_query("a", folder.path().c_str()), 0);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "A=1\n");
+}
+
 TEST_F(HardwareDatabase, AGetEndsAnEnumeration) {
     source("10.hwdb", "a\n A=1\n");
     ASSERT_EQ(update(), 0);
