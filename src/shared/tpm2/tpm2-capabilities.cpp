@@ -48,7 +48,8 @@ constexpr List<TPMA_CC> commands = {
     [](const TPMU_CAPABILITIES &data) {
         return std::span(data.command.commandAttributes, data.command.count);
     },
-    [](TPMA_CC item) -> uint32_t { return item & TPMA_CC_COMMANDINDEX_MASK; }};
+    // Vendors number their own commands from 0 again, and these stand last.
+    [](TPMA_CC item) -> uint32_t { return item & (TPMA_CC_COMMANDINDEX_MASK | TPMA_CC_V); }};
 constexpr List<TPM2_ECC_CURVE> curves = {
     TPM2_CAP_ECC_CURVES, 0, TPM2_MAX_ECC_CURVES,
     [](const TPMU_CAPABILITIES &data) { return std::span(data.eccCurves.eccCurves, data.eccCurves.count); },
@@ -103,7 +104,7 @@ bool tpm2_supports_alg(Tpm2Context *c, TPM2_ALG_ID alg) {
 
 bool tpm2_supports_command(Tpm2Context *c, TPM2_CC command) {
     check(c);
-    if (has(commands, c->capability_commands, c->n_capability_commands, command & TPMA_CC_COMMANDINDEX_MASK))
+    if (has(commands, c->capability_commands, c->n_capability_commands, command))
         return true;
     log_debug("TPM does not support command 0x%04x.", command);
     return false;

@@ -1,3 +1,4 @@
+#include "basic/io/descriptor.h"
 #include "basic/text/string-vector.h"
 #include "shared/tpm2/tpm2-keys.h"
 #include "shared/tpm2/tpm2-pcr-selections.h"
@@ -8,7 +9,55 @@
 #include "tests/support/open-descriptors.h"
 #include "tests/support/software-chip.h"
 
+#include <arpa/inet.h>
+#include <thread>
+
 namespace {
+
+OwnedFd tcp_socket(uint16_t port, decltype(&connect) connect_or_bind) {
+    OwnedFd result(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const struct sockaddr_in address = {
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    (void) connect_or_bind(result.get(), reinterpret_cast<const struct sockaddr *>(&address), sizeof address);
+    return result;
+}
+
+// Stands between callers and the chip, and puts a vendor's command behind those that the chip lists.
+[[noreturn]] void pass_on_with_vendor_command(OwnedFd listener, uint16_t port) {
+    for (;;) {
+        const OwnedFd caller(accept(listener.get(), nullptr, nullptr)), chip = tcp_socket(port, connect);
+        uint8_t message[8192];
+        for (ssize_t n; (n = read(caller.get(), message, sizeof message)) > 0;) {
+            constexpr uint8_t list_commands[] = {0, 0, 1, 0x7a, 0, 0, 0, 2},
+                              vendor_command[] = {0x20, 0, 0, 0};
+            const bool lists = n == 22 && memcmp(message + 6, list_commands, sizeof list_commands) == 0;
+            EXPECT_EQ(write(chip.get(), message, static_cast<size_t>(n)), n);
+            n = read(chip.get(), message, sizeof message);
+            if (lists) {
+                memcpy(message + n, vendor_command, sizeof vendor_command);
+                n += sizeof vendor_command;
+                message[4] = static_cast<uint8_t>(n >> 8); // the answer's size, and the list's
+                message[5] = static_cast<uint8_t>(n);
+                message[18]++;
+            }
+            EXPECT_EQ(write(caller.get(), message, static_cast<size_t>(n)), n);
+        }
+    }
+}
+
+TEST(Tpm2Context, VendorCommands) {
+    run_with_chip([] {
+        for (const uint16_t port : {2321, 2322}) { // commands and control
+            OwnedFd listener = tcp_socket(port + 10, bind);
+            ASSERT_EQ(listen(listener.get(), 1), 0);
+            std::thread(pass_on_with_vendor_command, std::move(listener), port).detach();
+        }
+        OwnedTpm2 c;
+        ASSERT_EQ(tpm2_context_new("swtpm:host=127.0.0.1,port=2331", Out(c)), 0);
+        EXPECT_TRUE(tpm2_supports_command(c.get(), TPM2_CC_Vendor_TCG_Test));
+        EXPECT_TRUE(tpm2_supports_command(c.get(), TPM2_CC_CreateLoaded));
+    });
+}
 
 TEST(Tpm2Context, Devices) {
     run_with_chip([] {
