@@ -24,8 +24,11 @@ static int is_in_earlier_file(cv_journal *j, const JournalFile *until, auto find
         if (HEADER_HAS(f->header, n_fields) && f->header->n_fields == 0)
             continue;
         const bool keyed = JOURNAL_HEADER_KEYED_HASH(f->header) || JOURNAL_HEADER_KEYED_HASH(until->header);
-        if (TRY(keyed ? find(f) : find_with_hash(f)) > 0)
+        const int r = keyed ? find(f) : find_with_hash(f);
+        if (r > 0)
             return 1;
+        if (r < 0 && r != -EIO && !is_damaged(r)) // better twice than never because that file is damaged
+            return r;
     }
     return 0;
 }

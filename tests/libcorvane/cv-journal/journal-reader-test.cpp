@@ -243,6 +243,8 @@ TEST(JournalReader, DamagedListsHideNoOtherFile) {
     Object *o;
     ASSERT_EQ(journal_file_find_data_object(damaged.file.get(), "X=2", 3, &o, nullptr), 1);
     o->data.next_field_offset = uint64_t{1} << 40;
+    for (uint64_t i = 0; i < damaged->header->data_hash_table_size / sizeof(HashItem); i++)
+        damaged->data_hash_table[i].head_hash_offset = 8; // no object
     OwnedJournal j;
     const std::string paths[] = {empty.file->path, damaged.file->path, good.file->path};
     const char *list[] = {paths[0].c_str(), paths[1].c_str(), paths[2].c_str(), nullptr};
