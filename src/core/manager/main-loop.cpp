@@ -308,7 +308,6 @@ static bool work_off_one_queue(Manager *m) {
 
 int manager_loop(Manager *m) {
     check(m);
-    check(m->objective == MANAGER_OK);
     manager_check_finished(m);
     int r = cv_event_source_set_enabled(m->sigchld_event_source, CV_EVENT_ON); // some may have ended before
     if (r < 0)

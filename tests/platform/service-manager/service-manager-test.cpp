@@ -292,6 +292,17 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
     });
 }
 
+TEST(ServiceManager, WhatEndedWithTheOldUserSpaceMayEndTheNewOne) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("ends.service",
+                     "[Unit]\nSuccessAction=poweroff-force\n[Service]\nExecStart=/bin/sleep 100\n");
+        machine.boot("ends.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.send(SIGRTMIN + 17);
+        EXPECT_EQ(machine.end(), SIGINT);
+    });
+}
+
 TEST(ServiceManager, DoesWhatClientsAsk) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("waits.service", "[Service]\nExecStart=/bin/sleep 100\n");
