@@ -15,7 +15,7 @@ template <size_t width> static char *text_of_field(const unsigned char (&field)[
     char text[width + 1];
     memcpy(text, field, width);
     text[width] = 0;
-    std::ranges::replace_if(text, text + width, is_control, ' ');
+    std::replace_if(text, text + strlen(text), is_control, ' ');
     return strdup(strstrip(text));
 }
 

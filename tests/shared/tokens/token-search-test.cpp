@@ -38,6 +38,12 @@ TEST(TokenSearch, VisitsWhatTheUriNames) {
     });
 }
 
+TEST(TokenSearch, LabelsAreFitForTerminals) {
+    CK_TOKEN_INFO token = {};
+    memcpy(token.label, " my\033[2J card \0left over", 24);
+    EXPECT_STREQ(OwnedString(pkcs11_token_label(&token)).get(), "my [2J card");
+}
+
 TEST(TokenSearch, PicksAndListsTokens) {
     run_with_smart_cards([](const SmartCards &cards) {
         cards.add("mine");
