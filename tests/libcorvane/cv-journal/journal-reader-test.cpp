@@ -427,10 +427,9 @@ TEST(JournalReader, KeepsNamedFilesWhenEventsAreLost) {
         EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_APPEND);
         int most = 0;
         std::ifstream("/proc/sys/fs/inotify/max_queued_events") >> most;
-        for (int i = 0; i < most; i++) {
-            const OwnedFd other(open(std::to_string(i).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
-            ASSERT_TRUE(other);
-        }
+        std::ofstream("even");
+        for (int i = 0; i <= most / 2; i++) // two events each
+            ASSERT_EQ(i % 2 ? rename("odd", "even") : rename("even", "odd"), 0);
         std::filesystem::remove("b.journal");
         EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_INVALIDATE);
         EXPECT_EQ(all(j.get()), "0 2");
