@@ -2,6 +2,7 @@
 // UTF-8 and UTF-16: what is valid, conversions, safe display, and widths in terminal columns. No locale is
 // asked.
 #include "fundamental/api.h"
+#include "fundamental/text-basics.h"
 
 #include <stddef.h>
 #include <stdint.h>
@@ -47,6 +48,12 @@ CV_API_END
 size_t unichar_columns(char32_t c);
 // Decodes only within the given length, which isn't 0.
 int utf8_encoded_to_unichar_n(const char *text, size_t length, char32_t *ret);
+
+// How many bytes the control character has that stands here; 0: it is another one. Terminals obey those above
+// 127, too.
+inline size_t utf8_control_size(const char *text) {
+    return is_control(*text) ? 1 : *text == '\xc2' && (text[1] & 0xe0) == 0x80 ? 2 : 0;
+}
 
 #define UTF8_REPLACEMENT_CHARACTER "\xef\xbf\xbd"
 

@@ -11,6 +11,7 @@
 #include "basic/process/child-process.h"
 #include "basic/process/process-identity.h"
 #include "basic/random/random-source.h"
+#include "basic/text/unicode-text.h"
 #include "fundamental/check.h"
 #include "fundamental/owned-bytes.h"
 #include "fundamental/result.h"
@@ -78,8 +79,11 @@ static void write_line(FILE *f, const char *name, const char *text) {
     if (!text)
         return;
     fprintf(f, "%s=", name);
-    for (; *text; text++)
-        fputc(is_control(*text) ? ' ' : *text, f);
+    while (*text) {
+        const size_t control = utf8_control_size(text);
+        fputc(control ? ' ' : *text, f);
+        text += control ?: 1;
+    }
     fputc('\n', f);
 }
 

@@ -2,12 +2,11 @@
 
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/unicode-text.h"
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "shared/tools/table-output.h"
-
-#include <algorithm>
 
 // The fields of a token have a fixed width and are padded with blanks. They are shown at terminals, where
 // control characters would be commands.
@@ -15,7 +14,8 @@ template <size_t width> static char *text_of_field(const unsigned char (&field)[
     char text[width + 1];
     memcpy(text, field, width);
     text[width] = 0;
-    std::replace_if(text, text + strlen(text), is_control, ' ');
+    for (char *c = text; *c; c++)
+        memset(c, ' ', utf8_control_size(c));
     return strdup(strstrip(text));
 }
 

@@ -118,13 +118,13 @@ TEST(PasswordAgent, AnswersThroughTheSocketOfTheQuestion) {
                     reply(path, packet);
             });
             OwnedSecrets passwords;
-            EXPECT_EQ(ask_password_agent("Disk?\nSocket=/tmp/mine\x1b[2J", "drive", "disk:1", nullptr, 0,
-                                         ASK_PASSWORD_SHOW_INPUT, Out(passwords)),
+            EXPECT_EQ(ask_password_agent("Disk?\nSocket=/tmp/mine\x1b[2J\u009b2J", "drive", "disk:1", nullptr,
+                                         0, ASK_PASSWORD_SHOW_INPUT, Out(passwords)),
                       result);
             agent.join();
             EXPECT_EQ(texts(passwords), answers);
             EXPECT_THAT(question, EndsWith("\nAcceptCached=0\nEcho=1\nNotAfter=0\nSilent=0\n"
-                                           "Message=Disk? Socket=/tmp/mine [2J\nIcon=drive\nId=disk:1\n"));
+                                           "Message=Disk? Socket=/tmp/mine [2J 2J\nIcon=drive\nId=disk:1\n"));
             EXPECT_TRUE(std::filesystem::is_empty("/run/corvane/ask-password"));
         }
     });

@@ -40,8 +40,8 @@ TEST(TokenSearch, VisitsWhatTheUriNames) {
 
 TEST(TokenSearch, LabelsAreFitForTerminals) {
     CK_TOKEN_INFO token = {};
-    memcpy(token.label, " my\033[2J card \0left over", 24);
-    EXPECT_STREQ(OwnedString(pkcs11_token_label(&token)).get(), "my [2J card");
+    memcpy(token.label, "my\033[2J \u009b2Jcärd \0left over", 26);
+    EXPECT_STREQ(OwnedString(pkcs11_token_label(&token)).get(), "my [2J   2Jcärd");
 }
 
 TEST(TokenSearch, PicksAndListsTokens) {
