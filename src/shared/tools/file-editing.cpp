@@ -138,10 +138,11 @@ static int put_text(EditFile &file, const char *temp, FILE *f) {
                  : 0;
 }
 
-// An existing file keeps its owner and mode. A new one is no more open than the file that it begins with.
+// An existing file keeps its owner and mode, but doesn't take those of /dev/null where a link to it masks the
+// file. A new one is no more open than the file that it begins with.
 static int set_rights(const EditFile &file, int fd) {
     struct stat status;
-    if (stat(file.path, &status) >= 0) {
+    if (stat(file.path, &status) >= 0 && S_ISREG(status.st_mode)) {
         const int r = fchmod_and_chown(fd, status.st_mode & 0777, status.st_uid, status.st_gid);
         if (r != -EPERM)
             return r;

@@ -92,6 +92,22 @@ TEST(FileEditing, SecretsStaySecret) {
     EXPECT_EQ(status.st_mode & 07777, 0640u);
 }
 
+TEST(FileEditing, MaskedFilesDontBecomeWritableForAll) {
+    ScratchFolder folder;
+    const std::string other = folder.file("other"), masked = folder.path("masked");
+    ASSERT_EQ(symlink("/dev/null", masked.c_str()), 0);
+    const char *const comments[] = {other.c_str(), nullptr};
+    run_with_editor(folder, "vi", "sed -i '4i text' \"$file\"\n", [&] {
+        EditFileContext context = {.marker_start = "### Above", .marker_end = "### Below"};
+        EXPECT_EQ(edit_files_add(&context, masked.c_str(), nullptr, comments), 1);
+        EXPECT_EQ(do_edit_files_and_install(&context), 0);
+        edit_file_context_done(&context);
+    });
+    struct stat status;
+    ASSERT_EQ(lstat(masked.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode, S_IFREG | 0644u);
+}
+
 TEST(FileEditing, BeginsWithTheOriginalWhereAskedTo) {
     ScratchFolder folder;
     const std::string old = folder.file("a", "old"), origin = folder.file("b", " origin ");
