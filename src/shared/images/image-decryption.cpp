@@ -176,8 +176,10 @@ int dissected_image_decrypt_interactively(DissectedImage *m, const char *passphr
             return log_error_errno(r, "Failed to decrypt image: %m");
         if (questions == 0)
             return log_error_errno(synthetic_errno(EKEYREJECTED), "Too many retries.");
+        // A stored answer that was wrong would only come again.
+        const AskPasswordFlags how = answers ? ASK_PASSWORD_FORBID_CREDENTIAL : AskPasswordFlags{};
         r = ask_password_auto("Please enter image passphrase:", nullptr, "dissect", "dissect",
-                              "dissect.passphrase", USEC_INFINITY, {}, Out(answers));
+                              "dissect.passphrase", USEC_INFINITY, how, Out(answers));
         if (r < 0)
             return log_error_errno(r, "Failed to query for passphrase: %m");
         passphrase = answers[0];

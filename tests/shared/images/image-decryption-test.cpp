@@ -3,6 +3,7 @@
 
 #include "tests/support/failing-calls.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/password-agent.h"
 #include "tests/support/scratch-folder.h"
 #include "tests/support/test-modules.h"
 
@@ -85,6 +86,20 @@ TEST(ImageDecryption, OpensEncryptedPartitions) {
         EXPECT_EQ(dissected_image_relinquish(image.get()), 0);
         image.reset();
         EXPECT_EQ(volumes.calls(), "remove disk1-decrypted;");
+    });
+}
+
+TEST(ImageDecryption, AsksAPersonAfterAWrongStoredPassphrase) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
+        const ScratchFolder scratch, credentials;
+        const Volumes volumes(scratch);
+        const OwnedDissectedImage image = found_image(make_file_system(scratch), "crypto_LUKS");
+        credentials.file("dissect.passphrase", "wrong");
+        setenv("CREDENTIALS_DIRECTORY", credentials.path().c_str(), 1);
+        dup2(open("/dev/null", O_RDONLY | O_CLOEXEC), STDIN_FILENO); // so that agents are asked
+        PasswordAgent agent({"right"});
+        EXPECT_EQ(dissected_image_decrypt_interactively(image.get(), nullptr, nullptr, {}), 1);
+        agent.messages();
     });
 }
 
