@@ -1,5 +1,5 @@
 #pragma once
-// Sockets, mounts and swap areas change by one short command at a time. What running it has in common stands here.
+// Sockets, mounts and swap areas change by one short command at a time. This is what they share.
 #include "core/execution/command-hand-off.h"
 #include "core/execution/execution-queries.h"
 #include "core/manager/manager.h"

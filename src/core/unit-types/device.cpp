@@ -170,7 +170,8 @@ static int device_coldplug(Unit *u) {
     DeviceFound found = d->deserialized_found;
     DeviceState state = d->deserialized_state;
     // What the device manager of the old root knew is no longer true until the new one says it again.
-    if (u->manager->switching_root && u->manager->devices_listed && !(d->enumerated_found & DEVICE_FOUND_VORN)) {
+    if (u->manager->switching_root && u->manager->devices_listed &&
+        !(d->enumerated_found & DEVICE_FOUND_VORN)) {
         found &= ~DEVICE_FOUND_VORN;
         if (state == DEVICE_PLUGGED)
             state = DEVICE_TENTATIVE;

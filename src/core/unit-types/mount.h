@@ -84,7 +84,9 @@ const MountParameters *mount_parameters(const Mount *m); // in force
 bool mount_is_bind(const MountParameters *p);
 int mount_add_non_exec_dependencies(Mount *m);
 
-inline bool mount_has_command(MountState state) { return !IN_SET(state, MOUNT_DEAD, MOUNT_MOUNTED, MOUNT_FAILED); }
+inline bool mount_has_command(MountState state) {
+    return !IN_SET(state, MOUNT_DEAD, MOUNT_MOUNTED, MOUNT_FAILED);
+}
 void mount_set_state(Mount *m, MountState state);
 void mount_enter_dead(Mount *m, MountResult f);
 void mount_enter_mounted(Mount *m, MountResult f);

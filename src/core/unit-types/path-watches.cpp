@@ -122,7 +122,8 @@ int path_spec_watch(PathSpec *s, cv_event_io_handler handler) {
 
 bool path_spec_has_more_events(const PathSpec *s) {
     int left;
-    return IN_SET(s->type, PATH_CHANGED, PATH_MODIFIED) && ioctl(s->inotify_fd, FIONREAD, &left) == 0 && left > 0;
+    return IN_SET(s->type, PATH_CHANGED, PATH_MODIFIED) && ioctl(s->inotify_fd, FIONREAD, &left) == 0 &&
+           left > 0;
 }
 
 int path_spec_fd_event(PathSpec *s, uint32_t events) {

@@ -140,7 +140,8 @@ struct Service {
     ExecCommand *main_command, *control_command; // items of exec_command
     ServiceExecCommand control_command_id;
     cv_event_source *timer_event_source;
-    usec_t extended_timer_usec, extended_watchdog_usec; // before a reload of the manager; 0: as the state tells
+    // Before a reload of the manager; 0: as the state tells.
+    usec_t extended_timer_usec, extended_watchdog_usec;
     cv_event_source *exec_fd_event_source;
     PathSpec *pid_file_pathspec;
 

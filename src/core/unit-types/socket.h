@@ -90,7 +90,7 @@ struct Socket {
     UnitRef service; // unset when each connection gets an instance of its own
     SocketState state, deserialized_state;
     cv_event_source *timer_event_source;
-    usec_t extended_timer_usec; // before a reload of the manager, for a later command of the list
+    usec_t extended_timer_usec;   // before a reload of the manager, for a later command of the list
     ExecCommand *control_command; // an item of exec_command
     SocketExecCommand control_command_id;
     PidRef control_pid;

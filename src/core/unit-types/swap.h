@@ -72,7 +72,7 @@ CV_API_END
 // Between the unit, its commands and the kernel's table.
 const SwapParameters *swap_parameters(const Swap *s); // in force
 int swap_set_devnode(Swap *s, const char *devnode);
-int swap_find_devnode(Swap *s); // of what the unit names
+int swap_find_devnode(Swap *s);  // of what the unit names
 Swap *swap_chain(const Swap *s); // the first of all units of one device node
 
 inline bool swap_has_command(SwapState state) { return !IN_SET(state, SWAP_DEAD, SWAP_ACTIVE, SWAP_FAILED); }

@@ -1,4 +1,4 @@
-// Units whose surroundings failed while the manager was replaced, or that come back in the middle of something.
+// Units whose surroundings failed while the manager was replaced, or that were in the middle of something.
 #include "core/unit-types/automount.h"
 #include "core/unit-types/device.h"
 #include "core/unit-types/mount.h"
