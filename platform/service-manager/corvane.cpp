@@ -47,6 +47,7 @@ struct Options {
     bool service_watchdogs = true;
     cv_id128_t machine_id = {};
     int state_fd = -EBADF;
+    rlimit usual_files = {}; // none: this process still has it
     bool switched_root = false;
 };
 
@@ -63,6 +64,7 @@ enum OptionKey {
     SERVICE_WATCHDOGS,
     MACHINE_ID,
     DESERIALIZE,
+    USUAL_FILES,
     SWITCHED_ROOT,
 };
 
@@ -81,6 +83,7 @@ static constexpr option long_options[] = {
     {"service-watchdogs", required_argument, nullptr, SERVICE_WATCHDOGS},
     {"machine-id", required_argument, nullptr, MACHINE_ID},
     {"deserialize", required_argument, nullptr, DESERIALIZE},
+    {"usual-files", required_argument, nullptr, USUAL_FILES},
     {"switched-root", no_argument, nullptr, SWITCHED_ROOT},
     {}};
 
@@ -119,6 +122,8 @@ static int read_option(int key, const char *value, Options &o) {
         return cv_id128_from_string(value, &o.machine_id);
     case DESERIALIZE:
         return store(parse_fd(value), &o.state_fd);
+    case USUAL_FILES:
+        return rlimit_parse(RLIMIT_NOFILE, value, &o.usual_files);
     case SWITCHED_ROOT:
         o.switched_root = true;
         return 0;
@@ -140,9 +145,9 @@ static int read_options(int argc, char *argv[], Options &o) {
 }
 
 // The manager itself needs many descriptors; programs that can't handle them keep the limit that is usual.
-static int set_limits(Manager *m) {
-    rlimit usual;
-    if (getrlimit(RLIMIT_NOFILE, &usual) < 0)
+static int set_limits(Manager *m, const Options &o) {
+    rlimit usual = o.usual_files;
+    if (usual.rlim_max == 0 && getrlimit(RLIMIT_NOFILE, &usual) < 0)
         return -errno;
     if (!m->defaults.rlimit[RLIMIT_NOFILE])
         m->defaults.rlimit[RLIMIT_NOFILE] = TRY_NEW(make_object(rlimit(usual)));
@@ -175,7 +180,7 @@ static void configure(Manager *m, const Options &o, const MachineStart &start) {
     manager_set_first_boot(m, start.first_boot);
     m->confirm_spawn = o.confirm_spawn.get();
     m->service_watchdogs = o.service_watchdogs;
-    const int r = set_limits(m);
+    const int r = set_limits(m, o);
     if (r < 0)
         log_warning_errno(r, "Failed to raise the limit of open files, ignoring: %m");
     read_settings(m, o);

@@ -5,6 +5,7 @@
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
 #include "basic/process/signal-names.h"
+#include "basic/system/resource-limits.h"
 #include "basic/system/virtualization.h"
 #include "basic/terminal/terminal-device.h"
 #include "basic/text/paths.h"
@@ -43,7 +44,8 @@ static void offer_shell() {
         return;
     if (r == 0) {
         (void) setsid();
-        (void) make_console_stdio();
+        if (make_console_stdio() < 0 || !isatty(STDIN_FILENO))
+            _exit(NOT_EXECUTABLE); // a shell that nobody can use would end at once
         if (access("/etc/shadow", F_OK) >= 0) // who has passwords is asked for one
             execl("/usr/sbin/sulogin", "sulogin", nullptr);
         else
@@ -79,6 +81,7 @@ namespace {
 struct KeptState {
     OwnedStream lines;
     OwnedFDSet fds;
+    OwnedString usual_files; // the limit of open files before it was raised for the manager itself
 };
 
 } // namespace
@@ -86,6 +89,8 @@ struct KeptState {
 static int write_state(Manager *m, KeptState &state) {
     TRY(manager_open_serialization(m, Out(state.lines)));
     state.fds = OwnedFDSet(TRY_NEW(fdset_new()));
+    if (const rlimit *usual = m->defaults.rlimit[RLIMIT_NOFILE])
+        TRY(rlimit_format(usual, Out(state.usual_files)));
     TRY(manager_serialize(m, state.lines.get(), state.fds.get(), m->switching_root));
     TRY(fflush_and_check(state.lines.get()));
     return fseeko(state.lines.get(), 0, SEEK_SET) < 0 ? -errno : 0;
@@ -104,7 +109,8 @@ static bool keep_state(Manager *m, bool switching_root, KeptState &state) {
 }
 
 static bool is_about_state(const char *argument) {
-    return startswith(argument, "--deserialize=") || streq(argument, "--switched-root");
+    return startswith(argument, "--deserialize=") || startswith(argument, "--usual-files=") ||
+           streq(argument, "--switched-root");
 }
 
 // Signals that come meanwhile wait for the next manager. Other programs find none of them blocked.
@@ -124,6 +130,8 @@ static int execute(const char *path, char **old_arguments, const KeptState *stat
         TRY(strv_extend(InOut(arguments), "--switched-root"));
     if (state) {
         TRY(strv_extendf(InOut(arguments), "--deserialize=%i", fileno(state->lines.get())));
+        if (state->usual_files)
+            TRY(strv_extendf(InOut(arguments), "--usual-files=%s", state->usual_files.get()));
         TRY(fd_cloexec(fileno(state->lines.get()), false));
         TRY(fdset_cloexec(state->fds.get(), false));
     }

@@ -176,6 +176,23 @@ TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
     });
 }
 
+// The manager raises the limit for itself alone.
+TEST(ServiceManager, CommandsKeepTheUsualLimitOfFilesAfterAReexecution) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("files.service", "[Unit]\nStartLimitIntervalSec=0\n[Service]\nRestart=always\n"
+                                      "RestartSec=20ms\n" +
+                                          shell("ulimit -n >> /srv/files"));
+        const rlimit usual = {1024, 4096};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+        machine.boot("files.service");
+        EXPECT_TRUE(machine.writes("files", "1024\n"));
+        machine.send(SIGTERM);
+        EXPECT_TRUE(machine.logs("Reexecuting."));
+        machine.folder.file("files", "");
+        EXPECT_TRUE(machine.writes("files", "1024\n1024\n1024\n"));
+    });
+}
+
 TEST(ServiceManager, StopsCommandsThatWaitForTheOthers) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 1.5\n");
