@@ -225,6 +225,6 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
 void manager_read_delayed_notifications(Manager *m) {
     if (!m->notify_event_source || cv_event_source_is_ratelimited(m->notify_event_source) <= 0)
         return;
-    for (unsigned i = 0; i < MESSAGES_PER_TURN && fd_wait_for_event(m->notify_fd, POLLIN, 0) > 0; i++)
+    while (fd_wait_for_event(m->notify_fd, POLLIN, 0) > 0 && ratelimit_below(&m->delayed_notifications))
         (void) manager_dispatch_notify_fd(nullptr, m->notify_fd, EPOLLIN, m);
 }
