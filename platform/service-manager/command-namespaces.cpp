@@ -16,7 +16,9 @@
 #include "shared/images/partition-designators.h"
 #include "shared/images/verity-settings.h"
 
+#include <algorithm>
 #include <sched.h>
+#include <span>
 #include <stdio.h>
 
 // ---- Users ----
@@ -134,23 +136,36 @@ static int find_root_proof(const ExecContext &x, VeritySettings *ret) {
     return x.root_image ? verity_settings_load(ret, x.root_image, x.root_hash_path, x.root_hash_sig_path) : 0;
 }
 
+// The unit sees nothing of the host there but what is bound to it.
+static bool is_below_empty_tree(const ExecContext &x, const char *path) {
+    const auto covers = [path](const char *tree) { return path_startswith(path, tree) != nullptr; };
+    const std::span trees(x.temporary_filesystems, x.n_temporary_filesystems);
+    return std::any_of(trees.begin(), trees.end(), [&](const auto &tree) { return covers(tree.path); }) ||
+           (x.protect_home == PROTECT_HOME_TMPFS &&
+            (covers("/home") || covers("/root") || covers("/run/user")));
+}
+
 static int add_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item,
                          FileSystemLists &lists) {
     const OwnedString source = directory_on_host(c, type, item.path),
                       place = directory_for_unit(c, type, item.path);
-    const bool is_private = exec_directory_is_private(&c.context, static_cast<ExecDirectoryType>(type));
-    if (type != EXEC_DIRECTORY_CONFIGURATION && !c.has_own_root() && !is_private)
-        return strv_extend(InOut(lists.writable), place.get());
-    if (!is_private && !c.has_own_root())
-        return 0;
+    const bool is_private = exec_directory_is_private(&c.context, static_cast<ExecDirectoryType>(type)),
+               is_hidden = !c.has_own_root() && is_below_empty_tree(c.context, place.get());
+    if (!is_private && !is_hidden && !c.has_own_root())
+        return type == EXEC_DIRECTORY_CONFIGURATION ? 0 : strv_extend(InOut(lists.writable), place.get());
     const BindMount mount = {
         .source = source.get(), .destination = place.get(), .nosuid = is_private, .recursive = true};
     TRY(bind_mount_add(&lists.bind_mounts, &lists.n_bind_mounts, &mount));
-    for (const char *name : each_string(c.has_own_root() ? item.symlinks : nullptr))
-        TRY(strv_consume_pair(InOut(lists.links),
-                              TRY_NEW(path_join(c.params.prefix[type], item.path)).release(),
-                              TRY_NEW(path_join(c.params.prefix[type], name)).release()));
-    return 0;
+    if (!is_hidden && !c.has_own_root())
+        return 0;
+
+    const auto link = [&](const char *name) -> int {
+        return strv_consume_pair(InOut(lists.links), TRY_NEW(strdup(place.get())),
+                                 TRY_NEW(path_join(c.params.prefix[type], name)).release());
+    };
+    for (const char *name : each_string(item.symlinks))
+        TRY(link(name));
+    return is_private && is_hidden ? link(item.path) : 0;
 }
 
 static int collect_lists(const StartedCommand &c, FileSystemLists &lists) {
@@ -219,6 +234,9 @@ static void make_mount_namespace(const StartedCommand &c) {
          exec_context_get_credential_directory(&x, &c.params, c.params.unit_id, Out(credentials)),
          "Failed to find the unit's credentials: %m");
 
+    const bool needs_notify_socket =
+        c.params.notify_socket && (c.has_own_root() || is_below_empty_tree(x, c.params.notify_socket));
+
     const NamespaceParameters parameters = {
         .runtime_scope = c.params.runtime_scope,
         .root_directory = x.root_image ? nullptr : root_of(c, x.root_directory),
@@ -252,7 +270,7 @@ static void make_mount_namespace(const StartedCommand &c) {
         .propagate_dir = is_system ? propagate.get() : nullptr,
         .incoming_dir = is_system ? incoming.get() : nullptr,
         .extension_dir = extensions.get(),
-        .notify_socket = c.has_own_root() ? c.params.notify_socket : nullptr,
+        .notify_socket = needs_notify_socket ? c.params.notify_socket : nullptr,
         // A tree that somebody put together needn't have everything that is protected.
         .ignore_protect_paths = c.has_own_root(),
         .protect_control_groups = x.protect_control_groups,

@@ -150,7 +150,8 @@ static int enter_root(const NamespaceParameters *p, const char *root) {
     constexpr unsigned long shared = MS_SHARED;
     if (mount(nullptr, "/", nullptr, (p->mount_propagation_flag ?: shared) | MS_REC, nullptr) < 0)
         return log_debug_errno(errno, "Failed to remount '/' with desired mount flags: %m");
-    if (can_propagate_mounts(p) && mount(nullptr, p->incoming_dir, nullptr, MS_SLAVE, nullptr) < 0)
+    if (can_propagate_mounts(p) && mount(nullptr, p->incoming_dir, nullptr, MS_SLAVE, nullptr) < 0 &&
+        errno != ENOENT) // the unit may not see the place itself
         return log_debug_errno(errno, "Failed to remount %s with MS_SLAVE: %m", p->incoming_dir);
     return 0;
 }

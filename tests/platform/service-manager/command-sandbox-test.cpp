@@ -179,6 +179,20 @@ TEST(CommandSandbox, EveryCommandOfAUnit) {
     });
 }
 
+TEST(CommandSandbox, HiddenTreesKeepWhatIsTheUnits) {
+    in_small_machine([](SmallMachine &machine) {
+        expect_to_see(
+            machine,
+            {{"hidden", "InaccessiblePaths=/run\n", "ls /run; echo ran", "ran\n0\n"},
+             {"directories",
+              "DynamicUser=yes\nTemporaryFileSystem=/var /run\nStateDirectory=app\nRuntimeDirectory=app\n",
+              "ls /var/lib; touch /var/lib/app/a $RUNTIME_DIRECTORY/a && echo wrote",
+              "app\nprivate\nwrote\n0\n"},
+             {"ready", "TemporaryFileSystem=/run\nType=notify\nNotifyAccess=all\n",
+              "test -S $NOTIFY_SOCKET && echo there", "there\n0\n"}});
+    });
+}
+
 TEST(CommandSandbox, EnvironmentAndAttributes) {
     expect_to_see(
         "User=daemon\nLimitNOFILE=123:456\nUMask=0027\nNice=5\nOOMScoreAdjust=77\nCPUSchedulingPolicy=batch\n"
