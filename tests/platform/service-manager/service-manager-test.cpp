@@ -494,11 +494,12 @@ TEST(ServiceManager, StopsInReverseOrder) {
 TEST(ServiceManager, KeepsServicesWithinTheirLimits) {
     in_small_machine(
         [](SmallMachine &machine) {
-            machine.unit("flood.service",
-                         "[Service]\nTasksMax=20\nExecStart=/bin/bash -c 'while :; do sleep 1000 & done'\n");
-            machine.unit("greedy.service", "[Service]\nMemoryMax=20M\nExecStopPost=/bin/sh -c "
-                                           "'echo $SERVICE_RESULT > /srv/greedy'\n" +
-                                               shell("x=a; while :; do x=$$x$$x; done"));
+            machine.unit("flood.service", "[Service]\nTasksMax=20\nExecStart=/bin/bash -c 'for i in {1..40}; "
+                                          "do sleep 1000 & done; wait'\n");
+            machine.unit("greedy.service",
+                         "[Service]\nMemoryMax=20M\nExecStopPost=/bin/sh -c "
+                         "'echo $SERVICE_RESULT > /srv/greedy'\n" +
+                             shell("x=a; while [ $${#x} -lt 100000000 ]; do x=$$x$$x; done"));
             machine.unit("modest.service",
                          "[Service]\nCPUWeight=50\nCPUQuota=50%\n" + shell("exec sleep 1000"));
             machine.boot("flood.service greedy.service modest.service");
