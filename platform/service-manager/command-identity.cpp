@@ -38,6 +38,9 @@ static void find_dynamic_user(StartedCommand &c) {
     c.home = copy_or_null("/");
 }
 
+// A command that doesn't change its user may be there to make the user or the groups.
+static bool is_made_later(const StartedCommand &c, int error) { return error == -ESRCH && !c.changes_user(); }
+
 // Of the manager's own user only the texts are of interest, and seldom.
 static void find_static_user(StartedCommand &c) {
     const ExecContext &x = c.context;
@@ -47,7 +50,7 @@ static void find_static_user(StartedCommand &c) {
         uid_t uid;
         gid_t gid;
         const int r = get_user_creds(&name, &uid, &gid, &home, &shell, USER_CREDS_CLEAN);
-        if (r == -ESRCH && !c.changes_user()) // it may be there to make the user
+        if (is_made_later(c, r))
             return;
         NEED("USER", r, "Failed to determine credentials of user %s: %m", x.user ?: own.get());
         c.user_name = copy_or_null(name);
@@ -58,9 +61,11 @@ static void find_static_user(StartedCommand &c) {
             c.gid = gid;
         }
     }
-    if (const char *name = c.context.group)
-        NEED("GROUP", get_group_creds(&name, &c.gid, {}), "Failed to determine credentials of group %s: %m",
-             name);
+    if (const char *name = c.context.group) {
+        const int r = get_group_creds(&name, &c.gid, {});
+        if (!is_made_later(c, r))
+            NEED("GROUP", r, "Failed to determine credentials of group %s: %m", name);
+    }
 }
 
 static void add_group(StartedCommand &c, gid_t gid) {
@@ -81,8 +86,10 @@ static void find_further_groups(StartedCommand &c) {
     for (const char *group : each_string(const_cast<strv_view>(c.context.supplementary_groups))) {
         const char *name = group;
         gid_t gid;
-        NEED("GROUP", get_group_creds(&name, &gid, {}), "Failed to determine supplementary group %s: %m",
-             group);
+        const int r = get_group_creds(&name, &gid, {});
+        if (is_made_later(c, r))
+            continue;
+        NEED("GROUP", r, "Failed to determine supplementary group %s: %m", group);
         add_group(c, gid);
     }
 }

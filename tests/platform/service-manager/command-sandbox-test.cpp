@@ -158,6 +158,11 @@ TEST(CommandSandbox, EveryCommandOfAUnit) {
              {"user-made-before",
               "User=late\nExecStartPre=+/bin/sh -c 'echo late:x:4321:4321::/:/bin/sh >> /etc/passwd'\n",
               "id -u", "4321\n0\n"},
+             {"groups-made-before",
+              "Group=first\nSupplementaryGroups=second\n"
+              "ExecStartPre=+/bin/sh -c 'echo first:x:4322: >> /etc/group; echo second:x:4323: >> "
+              "/etc/group'\n",
+              "id -G", "4322 4323\n0\n"},
              {"first-bind", "BindReadOnlyPaths=/srv/a:/mnt\nBindPaths=/srv/b:/mnt\n", "cat /mnt/word",
               "a\n0\n"},
              {"root-is-no-other", "RootDirectory=/\nProtectSystem=strict\n", "echo ran", "ran\n0\n"},
