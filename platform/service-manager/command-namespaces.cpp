@@ -4,6 +4,7 @@
 #include "basic/files/file-writing.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/child-process.h"
 #include "basic/process/namespace-entry.h"
 #include "basic/text/paths.h"
 #include "core/execution/execution-queries.h"
@@ -45,6 +46,15 @@ static int enter_as_user(const char *uid_map, const char *gid_map) {
     return write_string_file("/proc/self/gid_map", gid_map, WRITE_STRING_FILE_UNBUFFERED);
 }
 
+// Whoever made a user namespace can't leave it, also where it can't be set up: another process finds that
+// out.
+static int try_as_user(const char *uid_map, const char *gid_map) {
+    const int r = safe_fork("(cv-userns)", FORK_DEATHSIG_SIGKILL | FORK_WAIT, nullptr);
+    if (r == 0)
+        _exit(enter_as_user(uid_map, gid_map) < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
+    return r;
+}
+
 static bool needs_mount_namespace(const StartedCommand &c) {
     return exec_needs_mount_namespace(&c.context, &c.params, &c.runtime);
 }
@@ -55,11 +65,11 @@ void enter_user_namespace(const StartedCommand &c) {
     if (!is_asked_for && !allows_others)
         return;
     const OwnedString uid_map = identity_map(getuid(), c.uid), gid_map = identity_map(getgid(), c.gid);
-    const int r = (is_root ? enter_as_root : enter_as_user)(uid_map.get(), gid_map.get());
-    if (r < 0 && !is_asked_for)
-        log_debug_errno(r, "This user gets no user namespace, trying the others without one: %m");
+    if (!is_asked_for && try_as_user(uid_map.get(), gid_map.get()) < 0)
+        log_debug("This user gets no user namespace, trying the others without one.");
     else
-        NEED("USER", r, "Failed to set up user namespacing: %m");
+        NEED("USER", (is_root ? enter_as_root : enter_as_user)(uid_map.get(), gid_map.get()),
+             "Failed to set up user namespacing: %m");
 }
 
 // ---- Namespaces that units share ----
