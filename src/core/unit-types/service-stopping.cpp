@@ -241,13 +241,14 @@ void service_enter_restart(Service *s) {
 }
 
 // The job of a restart may end without a start, as when a required unit fails: then nothing else is to come.
-void service_job_ended(Unit *u) {
+bool service_job_ended(Unit *u) {
     Service *s = as<Service>(u);
     if (s->state != SERVICE_AUTO_RESTART_QUEUED || u->job)
-        return;
+        return false;
     const int r = unit_arm_timer(u, &s->timer_event_source, true, 0, service_dispatch_timer);
     if (r < 0)
         log_unit_warning_errno(u, r, "Failed to install timer: %m");
+    return r >= 0 && s->result != SERVICE_SUCCESS;
 }
 
 bool service_will_restart(Unit *u) {

@@ -275,7 +275,8 @@ struct UnitVTable {
     Unit *(*following)(Unit *u);
     int (*following_set)(Unit *u, Set **ret);
     void (*trigger_notify)(Unit *u, Unit *trigger);
-    void (*job_ended)(Unit *u); // maybe in the middle of a transaction: nothing may change yet
+    // Whether the unit will fail for it. Maybe in the middle of a transaction: nothing may change yet.
+    bool (*job_ended)(Unit *u);
     void (*time_change)(Unit *u);
     void (*timezone_change)(Unit *u);
     int (*get_timeout)(Unit *u, usec_t *ret_timeout);
