@@ -12,6 +12,7 @@
 #include "core/control-groups/cgroup-realization.h"
 #include "core/control-groups/cgroup-setup.h"
 #include "core/control-groups/socket-programs.h"
+#include "core/units/unit-freezer.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
@@ -331,6 +332,7 @@ void unit_prune_cgroup(Unit *u) {
                             "Failed to destroy cgroup %s, ignoring: %m", empty_to_root(u->cgroup_path));
     if (is_root_slice || !unit_maybe_release_cgroup(u))
         return;
+    unit_forget_freezer(u);
     u->cgroup_realized = false;
     u->cgroup_realized_mask = u->cgroup_enabled_mask = {};
     // Processes that are left over keep what protects from them until here.

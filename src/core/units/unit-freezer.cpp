@@ -50,6 +50,10 @@ static void complete(Unit *u, FreezerState state) {
 }
 void unit_frozen(Unit *u) { complete(u, FREEZER_FROZEN); }
 void unit_thawed(Unit *u) { complete(u, FREEZER_RUNNING); }
+void unit_forget_freezer(Unit *u) {
+    u->freezer_state = FREEZER_RUNNING;
+    (void) bus_unit_send_pending_freezer_message(u, true);
+}
 
 int unit_freeze_vtable_common(Unit *u) { return unit_cgroup_freezer_action(u, FREEZER_FREEZE); }
 int unit_thaw_vtable_common(Unit *u) { return unit_cgroup_freezer_action(u, FREEZER_THAW); }

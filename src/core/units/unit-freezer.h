@@ -11,6 +11,7 @@ int unit_freeze(Unit *u);
 int unit_thaw(Unit *u);
 void unit_frozen(Unit *u);
 void unit_thawed(Unit *u);
+void unit_forget_freezer(Unit *u); // its group is gone
 int unit_freeze_vtable_common(Unit *u);
 int unit_thaw_vtable_common(Unit *u);
 bool unit_can_freeze(Unit *u);
