@@ -389,12 +389,18 @@ static int read_item(Manager *m, FDSet *fds, const char *line, bool *made_varlin
     return 0;
 }
 
+static bool runs_already(const Unit *u) {
+    return u->inactive_exit_timestamp.monotonic > u->inactive_enter_timestamp.monotonic;
+}
+
 // A unit whose block can't be read keeps what was read so far; the others have blocks of their own.
 static int read_unit(Manager *m, const char *name, FILE *f, FDSet *fds) {
     Unit *u;
     int r = manager_load_unit(m, name, nullptr, nullptr, &u);
     if (r < 0)
         log_notice_errno(r, "Failed to load unit \"%s\", skipping deserialization: %m", name);
+    else if (runs_already(u)) // the name was another unit's, and is one more of this unit's now
+        log_unit_debug(u, "Dropping the former state of %s.", name);
     else {
         r = unit_deserialize_state(u, f, fds);
         if (r >= 0)

@@ -160,8 +160,9 @@ TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
                                       "ExecStopPost=/bin/sh -c 'echo stopped >> /srv/ends'\n");
         machine.unit("door.socket", "[Socket]\nListenStream=/srv/door\n");
         machine.unit("door.service", "[Service]\n" + shell("echo opened > /srv/opened; exec sleep 100"));
-        machine.boot("stays.service door.socket");
+        machine.boot("also.service stays.service door.socket");
         EXPECT_TRUE(machine.logs("default.target: Job"));
+        EXPECT_EQ(symlink("stays.service", "/etc/corvane/system/also.service"), 0); // a name that was free
         machine.unit("stays.service",
                      "[Unit]\nDescription=Renamed\n[Service]\nType=notify\nExecStart=" READY_SERVICE "\n"
                      "ExecStopPost=/bin/sh -c 'echo stopped >> /srv/ends'\n");
