@@ -1,5 +1,6 @@
 #include "core/control-groups/bpf-resources.h"
 
+#include "basic/cgroup/layout.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/device-program.h"
 #include "core/control-groups/foreign-programs.h"
@@ -101,6 +102,21 @@ void unit_serialize_bpf(Unit *u, FILE *f, FDSet *fds) {
     for (const auto &set : program_sets)
         (void) bpf_program_serialize_attachment_set(f, fds, set.key, u->programs.*set.field);
     (void) serialize_restrict_network_interfaces(u, f, fds);
+}
+
+void unit_take_back_bpf(Unit *u) {
+    OwnedString group;
+    if (!u->cgroup_path || cg_get_path(MANAGER_HIERARCHY, u->cgroup_path, nullptr, Out(group)) < 0)
+        return;
+    const auto take_back = [&](BPFProgram *p) {
+        if (p && !p->attached_path)
+            p->attached_path = strdup(group.get());
+    };
+    for (const auto &program : programs)
+        take_back(u->programs.*program.field);
+    for (const auto &set : program_sets)
+        for (BPFProgram *p : values<BPFProgram>(u->programs.*set.field))
+            take_back(p);
 }
 
 int unit_deserialize_bpf(Unit *u, const char *key, const char *value, FDSet *fds) {

@@ -11,5 +11,6 @@ void unit_release_bpf(Unit *u); // and the counters, which outlive the group
 
 // Hands everything on to the next manager program.
 void unit_serialize_bpf(Unit *u, FILE *f, FDSet *fds);
+void unit_take_back_bpf(Unit *u); // when there won't be one after all
 int unit_deserialize_bpf(Unit *u, const char *key, const char *value, FDSet *fds); // 1: it was one of these
 CV_API_END

@@ -11,6 +11,7 @@
 #include "core/bus/bus-connections.h"
 #include "core/bus/manager-signals.h"
 #include "core/bus/varlink-services.h"
+#include "core/control-groups/bpf-resources.h"
 #include "core/control-groups/socket-programs.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
@@ -60,11 +61,10 @@ void manager_clear_jobs_and_units(Manager *m) {
         unit_free(u);
     manager_dispatch_cleanup_queue(m); // what is left of merged units
 
-    for (const Unit *queue :
-         {m->load_queue, m->dbus_unit_queue, m->cleanup_queue, m->gc_unit_queue, m->cgroup_realize_queue,
-          m->cgroup_empty_queue, m->cgroup_oom_queue, m->target_deps_queue, m->stop_when_unneeded_queue,
-          m->start_when_upheld_queue, m->stop_when_bound_queue, m->release_resources_queue,
-          m->trigger_notify_queue})
+    for (const Unit *queue : {m->load_queue, m->dbus_unit_queue, m->cleanup_queue, m->gc_unit_queue,
+                              m->cgroup_realize_queue, m->cgroup_empty_queue, m->cgroup_oom_queue,
+                              m->target_deps_queue, m->stop_when_unneeded_queue, m->start_when_upheld_queue,
+                              m->stop_when_bound_queue, m->release_resources_queue, m->trigger_notify_queue})
         check(!queue);
     check(!m->dbus_job_queue && !m->gc_job_queue && prioq_isempty(m->run_queue));
     check(hashmap_isempty(m->jobs) && hashmap_isempty(m->units));
@@ -159,11 +159,7 @@ static int write_manager(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
     return 0;
 }
 
-int manager_serialize(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
-    check(m);
-    check(f);
-    check(fds);
-    const ManagerReloading reloading(manager_reloading_start(m));
+static int write_everything(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
     TRY(write_manager(m, f, fds, switching_root));
     for (Unit *u : all_units(m))
         TRY(unit_serialize_state(u, f, fds, switching_root));
@@ -174,6 +170,18 @@ int manager_serialize(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
     if (r < 0)
         return log_error_errno(r, "Failed to add bus sockets to serialization: %m");
     return 0;
+}
+
+int manager_serialize(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
+    check(m);
+    check(f);
+    check(fds);
+    const ManagerReloading reloading(manager_reloading_start(m));
+    const int r = write_everything(m, f, fds, switching_root);
+    if (r < 0)
+        for (Unit *u : all_units(m))
+            unit_take_back_bpf(u);
+    return r;
 }
 
 // ---- Reading ----
@@ -454,10 +462,11 @@ int manager_deserialize(Manager *m, FILE *f, FDSet *fds) {
 
 // Everything that can fail comes before the first unit goes.
 static int keep_state(Manager *m, FILE *f, FDSet *fds, LookupPaths *paths) {
+    TRY(lookup_paths_init_or_warn(paths, m->runtime_scope, LookupPathsFlags{}, nullptr));
     TRY(manager_serialize(m, f, fds, false));
-    if (fseeko(f, 0, SEEK_SET) < 0)
-        return log_error_errno(errno, "Failed to seek to beginning of serialization: %m");
-    return lookup_paths_init_or_warn(paths, m->runtime_scope, LookupPathsFlags{}, nullptr);
+    return fseeko(f, 0, SEEK_SET) < 0
+               ? log_error_errno(errno, "Failed to seek to beginning of serialization: %m")
+               : 0;
 }
 
 static void forget_everything(Manager *m) {

@@ -1,5 +1,6 @@
 #include "core/control-groups/device-program.h"
 
+#include "shared/containers/descriptor-set.h"
 #include "tests/core/control-groups/scope-in-group.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/own-groups.h"
@@ -91,6 +92,30 @@ TEST(DeviceProgram, ProtectsAlsoWhereAHarmlessDeviceIsMissing) {
         EXPECT_EQ(bpf_devices_install(&s.meta), 0);
         const pid_t child = start_in_group("/a", [] {
             if (open("/dev/null", O_RDWR) < 0 || open("/dev/kmsg", O_RDONLY) >= 0)
+                abort();
+        });
+        EXPECT_EQ(signal_that_ended(child), 0);
+    });
+}
+
+TEST(DeviceProgram, CanBeTakenOffAfterNobodyTookItOver) {
+    run_in_own_groups([] {
+        if (bpf_devices_supported() <= 0)
+            GTEST_SKIP() << "this kernel runs no programs for devices";
+        ScopeInGroup s;
+        s.cgroup_context.device_policy = CGROUP_DEVICE_POLICY_STRICT;
+        make_group("/a");
+        ASSERT_EQ(bpf_devices_install(&s.meta), 0);
+        const OwnedFDSet fds(fdset_new());
+        FILE *lines = tmpfile();
+        unit_serialize_bpf(&s.meta, lines, fds.get());
+        fclose(lines);
+        unit_take_back_bpf(&s.meta);
+
+        s.cgroup_context.device_policy = CGROUP_DEVICE_POLICY_AUTO;
+        ASSERT_EQ(bpf_devices_install(&s.meta), 0);
+        const pid_t child = start_in_group("/a", [] {
+            if (open("/dev/null", O_RDWR) < 0)
                 abort();
         });
         EXPECT_EQ(signal_that_ended(child), 0);
