@@ -245,8 +245,8 @@ int unit_get_ip_accounting(Unit *u, CGroupIPAccountingMetric metric, uint64_t *r
     const bool packets = IN_SET(metric, CGROUP_IP_INGRESS_PACKETS, CGROUP_IP_EGRESS_PACKETS);
     const int fd =
         ingress ? u->programs.ip_accounting_ingress_map_fd : u->programs.ip_accounting_egress_map_fd;
-    if (fd < 0)
-        return -ENODATA;
+    if (fd < 0) // there may be what earlier managers counted
+        return known(u->ip_accounting_extra[metric] ?: UNSET, ret);
     uint64_t value;
     TRY(bpf_firewall_read_accounting(fd, packets ? nullptr : &value, packets ? &value : nullptr));
     *ret = value + u->ip_accounting_extra[metric];

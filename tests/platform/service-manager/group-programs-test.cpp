@@ -83,6 +83,21 @@ TEST(GroupPrograms, FollowTheSettings) {
     });
 }
 
+TEST(GroupPrograms, CountsOutliveTheGroupAndReloads) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("a.service", "[Service]\nType=oneshot\nRemainAfterExit=yes\nIPAccounting=yes\n"
+                                  "ExecStart=/bin/bash -c 'echo hello > /dev/udp/127.0.0.1/99'\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            call("Reload", "");
+            call("Reload", "");
+            call("StopUnit", "ss", "a.service", "replace");
+        });
+        EXPECT_TRUE(machine.logs("sent 34B IP traffic"));
+    });
+}
+
 static void pin_refusal() {
     const bpf_insn refuse[] = {{BPF_ALU64 | BPF_MOV | BPF_K, 0, 0, 0, 0}, {BPF_JMP | BPF_EXIT, 0, 0, 0, 0}};
     OwnedBPFProgram program;
