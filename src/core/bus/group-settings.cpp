@@ -91,6 +91,8 @@ static void store_number(const TransientSetting &setting, CGroupContext *c, cons
     if (number.mark_set)
         number.mark_set(c);
     unit_invalidate_cgroup(setting.unit, number.stale);
+    if (startswith(number.name, "Default")) // holds for all below
+        unit_invalidate_cgroup_bpf(setting.unit);
 }
 
 static int set_number(const TransientSetting &setting, CGroupContext *c, const NumberSetting &number) {

@@ -59,6 +59,8 @@ void unit_invalidate_cgroup(Unit *u, CGroupMask mask) {
     if (!UNIT_HAS_CGROUP_CONTEXT(u) || !mask)
         return;
     unit_invalidate_cgroup_members_masks(u);
+    if (unit_has_startup_cgroup_constraints(u)) // perhaps only since now
+        (void) set_ensure_put(&u->manager->startup_units, nullptr, u);
     if (mask & (CGROUP_MASK_IO | CGROUP_MASK_BLKIO))
         mask |= CGROUP_MASK_IO | CGROUP_MASK_BLKIO;
     mask = extend_joined(mask);
