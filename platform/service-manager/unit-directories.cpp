@@ -47,10 +47,11 @@ static int move_from_other_place(const char *open_path, const char *private_path
 }
 
 // The users of directories above may have put links there, which aren't followed: whoever gets what they lead
-// to gets what isn't the unit's.
+// to gets what isn't the unit's. Only root could give that away.
 static int open_place(const char *prefix, const char *path) {
     constexpr int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
-    const int fd = chase_and_open(path, nullptr, CHASE_SAFE_OWNERSHIP, flags, nullptr);
+    const int fd =
+        chase_and_open(path, nullptr, geteuid() == 0 ? CHASE_SAFE_OWNERSHIP : ChaseFlags{}, flags, nullptr);
     if (fd != -ENOLINK)
         return fd;
     const OwnedFd top(open(prefix, O_PATH | O_DIRECTORY | O_CLOEXEC));

@@ -361,8 +361,10 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
         machine.folder.file(
             units + "mine.service",
             "[Service]\nType=oneshot\nRemainAfterExit=yes\nPrivateTmp=yes\n"
-            "ProtectSystem=strict\nReadWritePaths=/srv\nExecStop=/bin/sh -c 'echo bye >> /srv/seen'\n" +
-                shell("exec > /srv/seen 2>&1; id -u; ls -A /tmp; touch /usr/mine; echo done"));
+            "ProtectSystem=strict\nReadWritePaths=/srv\nCacheDirectory=app\n"
+            "ExecStop=/bin/sh -c 'echo bye >> /srv/seen'\n" +
+                shell("exec > /srv/seen 2>&1; id -u; ls -A /tmp; touch /usr/mine $CACHE_DIRECTORY/kept; "
+                      "ls /srv/disk; echo done"));
         machine.folder.file(units + "exit.target", "[Unit]\nDefaultDependencies=no\nAfter=shutdown.target\n"
                                                    "Requires=shutdown.target exit.service\n");
         machine.folder.file(
@@ -374,13 +376,16 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
         machine.unit("user.service",
                      "[Service]\nType=notify-reload\nUser=daemon\nDelegate=yes\nKillMode=mixed\n"
                      "ExecStartPre=+/bin/install -d -o daemon /run/user /run/user/1\n"
-                     "Environment=XDG_RUNTIME_DIR=/run/user/1 XDG_CONFIG_HOME=/srv/config\n"
+                     "ExecStartPre=/bin/sh -c 'mkdir /srv/cache /srv/disk; ln -s /srv/disk /srv/cache/app'\n"
+                     "Environment=XDG_RUNTIME_DIR=/run/user/1 XDG_CONFIG_HOME=/srv/config "
+                     "XDG_CACHE_HOME=/srv/cache\n"
                      "ExecStart=/usr/lib/corvane/corvane --user --log-target=console\n"
                      "StandardError=file:/srv/errors\n");
         machine.boot("user.service");
         EXPECT_TRUE(machine.logs("user.service: Changed start -> running")) << machine.text("errors");
         EXPECT_TRUE(machine.writes("seen", "done")) << machine.text("errors");
-        EXPECT_EQ(machine.text("seen"), "1\ntouch: cannot touch '/usr/mine': Read-only file system\ndone\n");
+        EXPECT_EQ(machine.text("seen"),
+                  "1\ntouch: cannot touch '/usr/mine': Read-only file system\nkept\ndone\n");
         machine.inside([] { call_manager("ReloadUnit", "ss", "user.service", "replace"); });
         EXPECT_TRUE(machine.logs("user.service: Changed reload-notify -> running"));
         machine.send(SIGRTMIN + 4);
