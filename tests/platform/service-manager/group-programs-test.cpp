@@ -76,10 +76,11 @@ TEST(GroupPrograms, FollowTheSettings) {
         machine.send(SIGHUP);
         expect_allowed(machine, "file.service", "sbd");
         machine.inside([] {
-            call("SetUnitProperties", "sba(sv)", "bus.service", 1, 3, "IPAddressDeny", "a(iayu)", 0,
-                 "SocketBindDeny", "a(iiqq)", 0, "RestrictNetworkInterfaces", "(bas)", 1, 0);
+            call("SetUnitProperties", "sba(sv)", "bus.service", 1, 4, "DevicePolicy", "s", "auto",
+                 "IPAddressDeny", "a(iayu)", 0, "SocketBindDeny", "a(iiqq)", 0, "RestrictNetworkInterfaces",
+                 "(bas)", 1, 0);
         });
-        expect_allowed(machine, "bus.service", "sb");
+        expect_allowed(machine, "bus.service", "sbd");
     });
 }
 
