@@ -114,8 +114,9 @@ static int load_missing_unit(Unit **u, cv_bus_error *e) {
         return r;
     cv_bus_error_free(e);
     (*u)->load_state = UNIT_STUB;
-    if (unit_load(*u) < 0 || (*u)->load_state == UNIT_STUB)
+    if (unit_load(*u) < 0 && (*u)->load_state != UNIT_MERGED)
         (*u)->load_state = UNIT_NOT_FOUND;
+    manager_dispatch_load_queue((*u)->manager); // the mounts that it needs make themselves known
     *u = unit_follow_merge(*u);
     return bus_unit_validate_load_state(*u, e);
 }
@@ -206,7 +207,7 @@ static bool is_dispensable(const Visit &v, int error, cv_bus_error *e) {
     const bool is_common =
         step.atom == UNIT_ATOM_PULL_IN_START_IGNORED && IN_SET(error, -EBADR, -ENOENT, -ERFKILL);
     const int level = is_common ? LOG_DEBUG : !step.atom && error == -ERFKILL ? LOG_INFO : LOG_WARNING;
-    log_ignored(v.units.get()[v.n_done - 1], level, error,
+    log_ignored(unit_follow_merge(v.units.get()[v.n_done - 1]), level, error,
                 step.of == 1u << JOB_RELOAD ? "dependency reload job" : "dependency job", e);
     return true;
 }
@@ -275,7 +276,7 @@ int transaction_add_job_and_dependencies(Transaction *tr, JobType type, Unit *un
         if (r >= 0)
             r = find_next(*v);
         if (r > 0) {
-            Unit *other = v->units.get()[v->n_done++];
+            Unit *other = unit_follow_merge(v->units.get()[v->n_done++]); // others may have been loaded
             const JobType other_type = type_for(tr, *v, other);
             r = other_type == JOB_NOP
                     ? 0

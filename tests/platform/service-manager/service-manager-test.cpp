@@ -249,6 +249,25 @@ TEST(ServiceManager, ItsStartGoesOnWithTheJobsThatReplaceAllOthers) {
     });
 }
 
+// One is another name of the next, and the last needs a mount that nobody has asked for yet.
+TEST(ServiceManager, FindsUnitsThatCameLater) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("asks.service", "[Unit]\nRequires=alias.service real.service late.service\n"
+                                     "[Service]\nExecStart=/bin/sleep 100\n");
+        machine.unit("knows.service", "[Unit]\nAfter=asks.service\n[Service]\nExecStart=/bin/sleep 100\n");
+        machine.unit("srv-data.mount", "[Mount]\nWhat=tmpfs\nWhere=/srv/data\nType=tmpfs\n");
+        machine.boot("knows.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.unit("real.service", "[Service]\n" + shell("echo real > /srv/real; exec sleep 100"));
+        ASSERT_EQ(symlink("real.service", "/etc/corvane/system/alias.service"), 0) << strerror(errno);
+        machine.unit("late.service", "[Unit]\nRequiresMountsFor=/srv/data\n[Service]\n" +
+                                         shell("grep /srv/data /proc/mounts > /srv/late; exec sleep 100"));
+        machine.inside([] { call_manager("StartUnit", "ss", "asks.service", "replace"); });
+        EXPECT_TRUE(machine.writes("real", "real"));
+        EXPECT_TRUE(machine.writes("late", "tmpfs"));
+    });
+}
+
 // It ends the run of all generators, as their time limit does.
 TEST(ServiceManager, StartsDespiteAGeneratorThatHangs) {
     in_small_machine([](SmallMachine &machine) {
