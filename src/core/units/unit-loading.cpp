@@ -304,6 +304,14 @@ static bool fragment_mtime_newer(const char *path, usec_t mtime, bool masked) {
     return masked ? !null_or_empty(&st) : timespec_load(&st.st_mtim) > mtime;
 }
 
+// Those written at run time come last in the list, wherever their names would put them.
+static bool are_same_files(strv_view a, strv_view b) {
+    for (const char *path : each_string(a))
+        if (!strv_contains(b, path))
+            return false;
+    return strv_length(a) == strv_length(b);
+}
+
 bool unit_need_daemon_reload(Unit *u) {
     const Manager *m = u->manager;
     if (m->unit_file_state_outdated ||
@@ -311,10 +319,10 @@ bool unit_need_daemon_reload(Unit *u) {
         fragment_mtime_newer(u->source_path, u->source_mtime, false))
         return true;
     OwnedStrings drop_ins;
-    if (u->load_state == UNIT_LOADED)
+    if (u->load_state == UNIT_LOADED || u->dropin_paths) // masked units have read theirs, too
         (void) unit_file_find_dropin_paths(nullptr, m->lookup_paths.search_path, m->unit_path_cache, ".d",
                                            ".conf", u->id, u->aliases, Out(drop_ins));
-    if (!strv_equal(u->dropin_paths, drop_ins.get()))
+    if (!are_same_files(u->dropin_paths, drop_ins.get()))
         return true;
     for (const char *path : each_string(u->dropin_paths))
         if (fragment_mtime_newer(path, u->dropin_mtime, false))

@@ -138,9 +138,18 @@ TEST_F(UnitLoading, ReadsLinksAndSettingsBesideTheFile) {
     EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 3);
 
     EXPECT_FALSE(unit_need_daemon_reload(u));
+    strv_extend(&u->dropin_paths, folder.file("alias.target.d/0.conf", "[Unit]\n").c_str());
+    u->dropin_mtime = now(CLOCK_REALTIME); // as when it was written at run time
+    EXPECT_FALSE(unit_need_daemon_reload(u));
     std::filesystem::last_write_time(settings,
                                      std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
     EXPECT_TRUE(unit_need_daemon_reload(u));
     std::filesystem::remove(settings);
     EXPECT_TRUE(unit_need_daemon_reload(u));
+
+    folder.link("masked.target", "/dev/null");
+    folder.file("masked.target.d/1.conf", "[Unit]\n");
+    u = make("masked.target", UNIT_STUB);
+    EXPECT_EQ(unit_load(u), 0);
+    EXPECT_FALSE(unit_need_daemon_reload(u));
 }
