@@ -70,7 +70,6 @@ static OwnedString fill_in(const char *format, const char *label) {
                  : format_text("%s", format);
 }
 
-// The fields that the unit's settings add to its records.
 void job_emit_start_message(Unit *u, uint32_t job_id, JobType t) {
     check(u->id);
     if (!IN_SET(t, JOB_START, JOB_STOP, JOB_RELOAD) || !unit_log_level_test(u, LOG_INFO))

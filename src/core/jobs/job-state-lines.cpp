@@ -15,6 +15,8 @@ int job_serialize(Job *j, FILE *f) {
     (void) serialize_item(f, "job-irreversible", yes_no(j->irreversible));
     (void) serialize_item(f, "job-sent-dbus-new-signal", yes_no(j->sent_dbus_new_signal));
     (void) serialize_item(f, "job-ignore-order", yes_no(j->ignore_order));
+    if (j->held_by_private_bus) // its client's connection outlives a reload
+        (void) serialize_item(f, "job-held-by-private-bus", yes_no(true));
     if (j->begin_usec > 0)
         (void) serialize_usec(f, "job-begin", j->begin_usec);
     if (j->begin_running_usec > 0)
@@ -56,6 +58,10 @@ static int read_ignore_order(Job *j, const char *value) {
     j->ignore_order = TRY(parse_boolean(value)) || j->ignore_order;
     return 0;
 }
+static int read_held_by_private_bus(Job *j, const char *value) {
+    j->held_by_private_bus = TRY(parse_boolean(value)) || j->held_by_private_bus;
+    return 0;
+}
 
 static constexpr struct {
     const char *key;
@@ -68,6 +74,7 @@ static constexpr struct {
     {"job-irreversible", read_irreversible, "irreversible flag"},
     {"job-sent-dbus-new-signal", read_sent_new_signal, "sent_dbus_new_signal flag"},
     {"job-ignore-order", read_ignore_order, "ignore_order flag"},
+    {"job-held-by-private-bus", read_held_by_private_bus, "held_by_private_bus flag"},
 };
 
 static int read_item(Job *j, const char *key, const char *value) {

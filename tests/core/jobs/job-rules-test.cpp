@@ -63,7 +63,8 @@ TEST_F(JobsByHand, ListsWhoWaitsForWhom) {
 TEST_F(JobsByHand, ReadsBackWhatItCanOfABrokenBlock) {
     char text[] =
         "job-id=17\njob-type=restart\njob-type=try-restart\njob-state=running\njob-irreversible=maybe\n"
-        "job-ignore-order=yes\njob-begin=250\nwhatever\nsubscribed=:1.5\nsubscribed=:1.7\n\njob-id=3\n";
+        "job-ignore-order=yes\njob-held-by-private-bus=yes\njob-begin=250\nwhatever\nsubscribed=:1."
+        "5\nsubscribed=:1.7\n\njob-id=3\n";
     FILE *f = fmemopen(text, strlen(text), "r");
     Job *j = job_new_raw(a);
     EXPECT_EQ(job_deserialize(j, f), 0);
@@ -71,7 +72,7 @@ TEST_F(JobsByHand, ReadsBackWhatItCanOfABrokenBlock) {
     EXPECT_EQ(j->type, JOB_RESTART);
     EXPECT_EQ(j->state, JOB_RUNNING);
     EXPECT_FALSE(j->irreversible);
-    EXPECT_TRUE(j->ignore_order);
+    EXPECT_TRUE(j->ignore_order && j->held_by_private_bus);
     EXPECT_EQ(j->begin_usec, 250u);
     EXPECT_STREQ(j->subscribed_names[1], ":1.7");
     fclose(f);

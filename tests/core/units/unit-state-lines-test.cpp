@@ -65,7 +65,7 @@ TEST_F(UnitStateLines, WhatIsWrittenComesBack) {
     a->oom_kill_last = 7;
     a->cgroup_realized_mask = CGROUP_MASK_PIDS;
     a->invocation_id = CV_ID128("b61fdac612e94b9182285b998843061f");
-    Job job = {.unit = a, .id = 8, .type = JOB_START};
+    Job job = {.unit = a, .id = 8, .type = JOB_START, .held_by_private_bus = true};
     a->job = &job;
 
     const std::string text =
@@ -75,7 +75,7 @@ TEST_F(UnitStateLines, WhatIsWrittenComesBack) {
     for (const char *absent : {"condition-", "cpu-usage-last", "managed-oom", "ref-uid", "\njob"})
         EXPECT_THAT(text, Not(HasSubstr(absent)));
     EXPECT_THAT(written([&](FILE *f) { (void) unit_serialize_state(a, f, nullptr, false); }),
-                HasSubstr("\njob\njob-id=8\n"));
+                testing::ContainsRegex("\njob\njob-id=8\n(.+\n)*job-held-by-private-bus=yes\n"));
     a->job = nullptr;
 
     ASSERT_EQ(read(b, text.substr(text.find('\n') + 1)), 0);
