@@ -137,6 +137,10 @@ int unit_file_reenable(RuntimeScope scope, UnitFileFlags flags, const char *root
     const OnExit free_own([&] { install_changes_free(own_changes, n_own_changes); });
     const ChangeList list =
         changes ? ChangeList{changes, n_changes} : ChangeList{&own_changes, &n_own_changes};
+    // Nothing is disabled that couldn't be enabled again.
+    InstallContext context(scope);
+    for (const char *file : each_string(files))
+        TRY(install_info_discover_and_check(&context, &place, file, SEARCH_ALL, nullptr, list));
     TRY(disable(&place, scope, flags, names.get(), list));
     return enable(&place, scope, flags, files.get(), list);
 }
@@ -210,13 +214,6 @@ static int report_mask_of_generator(const Place *place, RuntimeScope scope, cons
     return changes.add(INSTALL_CHANGE_MASKED_BY_GENERATOR, name, info->path);
 }
 
-// A link to /dev/null counts by its text: there is none below most root directories.
-static int is_mask(const char *path, const char *root_dir) {
-    OwnedString target;
-    TRY(chase(path, root_dir, CHASE_NONEXISTENT, Out(target), nullptr));
-    return null_or_empty_path_with_root(target.get(), root_dir);
-}
-
 int unit_file_unmask(RuntimeScope scope, UnitFileFlags flags, const char *root_dir, char **names,
                      InstallChange **changes, size_t *n_changes) {
     const ChangeList list = {changes, n_changes};
@@ -230,7 +227,7 @@ int unit_file_unmask(RuntimeScope scope, UnitFileFlags flags, const char *root_d
         if (empty_or_root(root_dir))
             TRY(report_mask_of_generator(&place, scope, name, list));
         OwnedString path = TRY_NEW(path_join(place.config, name));
-        const int r = is_mask(path.get(), place.root_dir);
+        const int r = path_is_mask(&place, path.get());
         if (r < 0 && r != -ENOENT)
             return r;
         if (r > 0)
@@ -346,7 +343,9 @@ int unit_file_revert(RuntimeScope scope, const char *root_dir, char **names, Ins
 
 int unit_file_set_default(RuntimeScope scope, UnitFileFlags flags, const char *root_dir, const char *target,
                           InstallChange **changes, size_t *n_changes) {
-    if (unit_name_to_type(target) != UNIT_TARGET || streq(target, "default.target"))
+    // A plain name can't be an alias of a template or its instance: nothing would start at the next boot.
+    if (unit_name_to_type(target) != UNIT_TARGET || !unit_name_is_valid(target, UNIT_NAME_PLAIN) ||
+        streq(target, "default.target"))
         return -EINVAL;
     Place place;
     TRY(place.find(scope, root_dir, UnitFileFlags{}));

@@ -285,10 +285,16 @@ static int load_first_file(InstallContext *context, InstallInfo *info, const cha
     return -ENOENT;
 }
 
-static int load_dropins(InstallContext *context, InstallInfo *info, const char *template_name,
-                        const LookupPaths *paths, SearchFlags flags) {
+// They come after the unit's file, because they can take back what it says: for a link, that is its target.
+static int load_dropins(InstallContext *context, InstallInfo *info, const LookupPaths *paths,
+                        SearchFlags flags) {
+    if (info->install_mode != INSTALL_MODE_REGULAR)
+        return 0;
+    OwnedString template_name;
     OwnedStrings directories, files;
-    for (const char *name : {const_cast<const char *>(info->name), template_name}) {
+    if (unit_name_is_valid(info->name, UNIT_NAME_INSTANCE))
+        TRY(unit_name_template(info->name, Out(template_name)));
+    for (const char *name : {info->name, template_name.get()}) {
         if (!name)
             continue;
         const OwnedString folder = TRY_NEW(strjoin(name, ".d"));
@@ -311,12 +317,19 @@ static int load_dropins(InstallContext *context, InstallInfo *info, const char *
     return 0;
 }
 
+static int load_with_dropins(InstallContext *context, InstallInfo *info, const LookupPaths *paths,
+                             SearchFlags flags) {
+    const int r = TRY(unit_file_load_or_readlink(context, info, info->path, paths, flags));
+    TRY(load_dropins(context, info, paths, flags));
+    return r;
+}
+
 int unit_file_search(InstallContext *context, InstallInfo *info, const LookupPaths *paths,
                      SearchFlags flags) {
     if (info->install_mode != _INSTALL_MODE_INVALID)
         return 0;
     if (info->path)
-        return unit_file_load_or_readlink(context, info, info->path, paths, flags);
+        return load_with_dropins(context, info, paths, flags);
 
     OwnedString template_name;
     if (unit_name_is_valid(info->name, UNIT_NAME_INSTANCE))
@@ -327,9 +340,8 @@ int unit_file_search(InstallContext *context, InstallInfo *info, const LookupPat
     if (r == -ENOENT)
         return log_debug_errno(synthetic_errno(ENOENT), "Cannot find unit %s%s%s.", info->name,
                                template_name ? " or " : "", or_empty(template_name.get()));
-    if (r < 0 || info->install_mode == INSTALL_MODE_MASKED)
-        return r;
-    TRY(load_dropins(context, info, template_name.get(), paths, flags));
+    TRY(r);
+    TRY(load_dropins(context, info, paths, flags));
     return r;
 }
 
@@ -344,7 +356,7 @@ static int install_info_follow(InstallContext *context, InstallInfo *info, const
     info->path = info->symlink_target;
     info->symlink_target = nullptr;
     info->install_mode = _INSTALL_MODE_INVALID;
-    return unit_file_load_or_readlink(context, info, info->path, paths, flags);
+    return load_with_dropins(context, info, paths, flags);
 }
 
 // Goes over to the unit that *info is an alias of.

@@ -110,6 +110,8 @@ bool path_is_transient(const LookupPaths *paths, const char *path);
 bool path_is_control(const LookupPaths *paths, const char *path);
 bool path_is_runtime(const LookupPaths *paths, const char *path, bool check_parent);
 bool underneath_search_path(const LookupPaths *paths, const char *path);
+// 1 or 0; -ENOENT: there is nothing, or a link to nothing.
+int path_is_mask(const LookupPaths *paths, const char *path);
 
 // 1 with the next entry that is neither hidden nor a backup, 0 at the end.
 int next_visible_entry(DIR *directory, const struct dirent **ret);

@@ -84,6 +84,13 @@ bool path_is_runtime(const LookupPaths *paths, const char *path, bool check_pare
     return false;
 }
 
+int path_is_mask(const LookupPaths *paths, const char *path) {
+    // A link to /dev/null counts by its text: there is none below most root directories.
+    OwnedString target;
+    TRY(chase(path, paths->root_dir, CHASE_NONEXISTENT, Out(target), nullptr));
+    return null_or_empty_path_with_root(target.get(), paths->root_dir);
+}
+
 // What a link's text means: absolute paths begin at the root directory, others where the link lies.
 static OwnedString target_of_link(const LookupPaths *paths, const char *link, const char *text) {
     if (path_is_absolute(text))

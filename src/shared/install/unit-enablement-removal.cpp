@@ -104,8 +104,10 @@ int LinkRemoval::leads_to_marked(const char *name, const char *path) {
     int r = unit_name_template(name, Out(template_name));
     if (r < 0 && r != -EINVAL)
         return r;
-    if (r >= 0 && set_contains(*marked_, template_name.get()))
-        return true;
+    if (r >= 0 && set_contains(*marked_, template_name.get())) {
+        r = path_is_mask(paths_, path);
+        return r == -ENOMEM ? r : r <= 0; // an instance stays masked
+    }
 
     r = chase(path, paths_->root_dir, CHASE_NONEXISTENT, Out(target), nullptr);
     if (r == -ENOENT)

@@ -145,8 +145,9 @@ TEST_F(UnitOperations, Templates) {
     EXPECT_EQ(run(unit_file_reenable, {"tty@z.service"}),
               "1\nsymlink etc/alias@z.service < usr/tty@.service\n"
               "symlink etc/boot.target.wants/tty@z.service < usr/tty@.service\n");
+    tree.link("etc/tty@m.service", "/dev/null");
     EXPECT_THAT(run(unit_file_disable, {"tty@.service"}), testing::StartsWith("1\n"));
-    EXPECT_EQ(links(), "");
+    EXPECT_EQ(links(), "tty@m.service > /dev/null\n");
 
     EXPECT_EQ(run(unit_file_enable, {"bare@.service"}), "EIDRM\nEIDRM boot.target < bare@.service\n");
     EXPECT_EQ(run(unit_file_enable, {"fit@.service"}),
@@ -220,6 +221,22 @@ TEST_F(UnitOperations, FilesFromElsewhere) {
     EXPECT_THAT(run(unit_file_reenable, {"x.service"}), testing::StartsWith("1\nunlink"));
     const std::string both = "boot.target.wants/x.service > /opt/x.service\nx.service > /opt/x.service\n";
     EXPECT_EQ(links(), both);
+    // A unit that can't be enabled again keeps the others from being disabled.
+    tree.link("etc/masked.service", "/dev/null");
+    EXPECT_EQ(run(unit_file_reenable, {"x.service", "masked.service"}),
+              "ERFKILL\nERFKILL etc/masked.service\n");
+    EXPECT_THAT(links(), testing::HasSubstr("boot.target.wants/x.service"));
+    // Drop-ins have the last word.
+    tree.install("etc/x.service.d/1.conf", "WantedBy=\nWantedBy=other.target");
+    for (const auto operation : {unit_file_enable, unit_file_reenable}) {
+        run(unit_file_disable, {"x.service"});
+        run(unit_file_link, {"/opt/x.service"});
+        run(operation, {"x.service"});
+        EXPECT_EQ(links(), "masked.service > /dev/null\nother.target.wants/x.service > /opt/x.service\n"
+                           "x.service > /opt/x.service\n");
+    }
+    std::filesystem::remove_all(tree.root.path("etc/corvane/system/x.service.d"));
+    std::filesystem::remove(tree.root.path("etc/corvane/system/masked.service"));
     run(unit_file_disable, {"x.service"});
     EXPECT_EQ(links(), "");
     EXPECT_EQ(run(unit_file_enable, {"/opt/x.service"}),
@@ -303,7 +320,7 @@ TEST_F(UnitOperations, DefaultTargetAndAddedDependencies) {
     EXPECT_EQ(set_default("rescue.target"), "EEXIST\nEEXIST etc/default.target < usr/boot.target\n");
     EXPECT_EQ(set_default("rescue.target", UNIT_FILE_FORCE),
               "1\nunlink etc/default.target\nsymlink etc/default.target < usr/rescue.target\n");
-    for (const char *bad : {"default.target", "a.service", "target"})
+    for (const char *bad : {"default.target", "a.service", "target", "boot@.target", "boot@x.target"})
         EXPECT_EQ(set_default(bad), "EINVAL\n") << bad;
 
     Changes changes;
