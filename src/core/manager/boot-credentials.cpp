@@ -425,7 +425,7 @@ static int merge_credentials_trusted(const char *directory) {
     }
     ImportCredentialContext c{.directory = SYSTEM_CREDENTIALS, .with_mount = true};
     const int r = import_credentials_initrd(c);
-    if (c.n_credentials > 0) {
+    if (c.target_dir_fd) { // also without anything new: it has been made writable
         log_debug("Merged %u credentials from initrd.", c.n_credentials);
         TRY(finalize_credentials_dir(SYSTEM_CREDENTIALS, "CREDENTIALS_DIRECTORY"));
     }

@@ -131,6 +131,11 @@ TEST(BootCredentials, EarlierStages) {
         EXPECT_EQ(text_of_file(std::string(SYSTEM) + "/one"), "first");
         EXPECT_NE(access(INITRD, F_OK), 0);
         EXPECT_LT(creat((std::string(SYSTEM) + "/more").c_str(), 0400), 0);
+
+        write_file(std::string(INITRD) + "/two", "third"); // nothing new
+        EXPECT_EQ(import_credentials(), 0);
+        EXPECT_EQ(text_of_file(std::string(SYSTEM) + "/two"), "second");
+        EXPECT_LT(creat((std::string(SYSTEM) + "/more").c_str(), 0400), 0);
     });
     run_at_boot("corvane.set_credential=late:x", false, [&] {
         write_file("/run/given/one", "first");
