@@ -100,12 +100,25 @@ static int new_pair(int pair[2]) {
     return socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pair) < 0 ? -errno : 0;
 }
 
+// Adds what the context needs and the record lacks: whoever made it may have needed less.
+static int complete_record(ExecSharedRuntime *rt, const ExecContext *c) {
+    if (needs_directories(c) && !rt->tmp_dir)
+        TRY(setup_tmp_dirs(rt->id, &rt->tmp_dir, &rt->var_tmp_dir));
+    if (exec_needs_network_namespace(c) && rt->netns_storage_socket[0] < 0)
+        TRY(new_pair(rt->netns_storage_socket));
+    if (exec_needs_ipc_namespace(c) && rt->ipcns_storage_socket[0] < 0)
+        TRY(new_pair(rt->ipcns_storage_socket));
+    return 0;
+}
+
 int exec_shared_runtime_acquire(Manager *m, const ExecContext *c, const char *id, bool create,
                                 ExecSharedRuntime **ret) {
     check(m);
     check(id);
     check(ret);
     if (auto *known = hashmap_get<ExecSharedRuntime>(m->exec_shared_runtime_by_id, id)) {
+        if (c)
+            TRY(complete_record(known, c));
         known->n_ref++;
         *ret = known;
         return 1;
@@ -114,21 +127,15 @@ int exec_shared_runtime_acquire(Manager *m, const ExecContext *c, const char *id
     if (!create)
         return 0;
     check(c);
-    const bool needs_network = exec_needs_network_namespace(c), needs_ipc = exec_needs_ipc_namespace(c);
-    if (!needs_network && !needs_ipc && !c->private_tmp)
+    if (!(exec_needs_network_namespace(c) || exec_needs_ipc_namespace(c) || c->private_tmp))
         return 0;
 
     OwnedRecord rt = TRY_NEW(new_record(id, strlen(id)));
-    if (needs_directories(c))
-        TRY(setup_tmp_dirs(id, &rt->tmp_dir, &rt->var_tmp_dir));
     OnExit remove_directories([&] {
         remove_new_directory(rt->tmp_dir);
         remove_new_directory(rt->var_tmp_dir);
     });
-    if (needs_network)
-        TRY(new_pair(rt->netns_storage_socket));
-    if (needs_ipc)
-        TRY(new_pair(rt->ipcns_storage_socket));
+    TRY(complete_record(rt.get(), c));
     TRY(add_to_manager(m, rt.get()));
     remove_directories.dismiss();
     rt->n_ref = 1;

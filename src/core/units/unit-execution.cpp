@@ -85,11 +85,11 @@ int unit_get_invocation_path(Unit *u, char **ret) {
 
 // ---- Before a command starts ----
 
-static int join_shared_runtime(Unit *u, ExecSharedRuntime **ret) {
+static int join_shared_runtime(Unit *u, const ExecContext *c, ExecSharedRuntime **ret) {
     OwnedSet partners;
     TRY(unit_get_transitive_dependency_set(u, UNIT_ATOM_JOINS_NAMESPACE_OF, Out(partners)));
     for (const Unit *other : values<Unit>(partners.get()))
-        if (TRY(exec_shared_runtime_acquire(u->manager, nullptr, other->id, false, ret)) > 0)
+        if (TRY(exec_shared_runtime_acquire(u->manager, c, other->id, false, ret)) > 0)
             return 1;
     return 0;
 }
@@ -103,7 +103,7 @@ int unit_setup_exec_runtime(Unit *u) {
         return 0;
 
     Owned<ExecSharedRuntime, exec_shared_runtime_unref> shared;
-    if (TRY(join_shared_runtime(u, Out(shared))) == 0)
+    if (TRY(join_shared_runtime(u, c, Out(shared))) == 0)
         TRY(exec_shared_runtime_acquire(u->manager, c, u->id, true, Out(shared)));
     Owned<DynamicCreds, dynamic_creds_unref> credentials;
     if (c->dynamic_user)

@@ -29,6 +29,10 @@ TEST(SharedRuntime, IsSharedAndOutlivesAReload) {
     EXPECT_EQ(first, second);
     EXPECT_EQ(first->n_ref, 2u);
     EXPECT_EQ(first->ipcns_storage_socket[0], -EBADF);
+    c.private_ipc = true; // whoever joins may need more
+    ASSERT_EQ(exec_shared_runtime_acquire(&before.manager, &c, "a.service", false, &second), 1);
+    EXPECT_GE(first->ipcns_storage_socket[0], 0);
+    exec_shared_runtime_unref(second);
 
     char *text = nullptr;
     size_t size;
