@@ -7,6 +7,7 @@
 #include "basic/log/log.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
+#include "core/execution/directory-parents.h"
 #include "core/execution/execution-queries.h"
 #include "shared/files/tree-ownership.h"
 #include "shared/labels/labelled-files.h"
@@ -36,14 +37,19 @@ OwnedString directory_for_unit(const StartedCommand &c, int type, const char *it
 
 // The unit may have had an ordinary user until now, or the other way round.
 static int move_from_other_place(const char *open_path, const char *private_path, bool is_private) {
+    OwnedString name;
+    const OwnedFd parent(TRY(open_parent_of_unit_directory(open_path, Out(name))));
     struct stat status;
-    if (lstat(open_path, &status) < 0)
+    if (fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) < 0)
         return errno == ENOENT ? 0 : -errno;
     if (is_private)
-        return S_ISDIR(status.st_mode) ? checked(rename(open_path, private_path)) : 0;
+        return S_ISDIR(status.st_mode) ? checked(renameat(parent.get(), name.get(), AT_FDCWD, private_path))
+                                       : 0;
     if (!S_ISLNK(status.st_mode) || access(private_path, F_OK) < 0)
         return 0;
-    return unlink(open_path) < 0 ? -errno : checked(rename(private_path, open_path));
+    return unlinkat(parent.get(), name.get(), 0) < 0
+               ? -errno
+               : checked(renameat(AT_FDCWD, private_path, parent.get(), name.get()));
 }
 
 // The users of directories above may have put links there, which aren't followed: whoever gets what they lead

@@ -15,13 +15,13 @@
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
+#include "core/execution/directory-parents.h"
 #include "core/execution/shared-runtime.h"
 #include "core/execution/system-call-actions.h"
 #include "core/manager/manager.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/confinement/system-call-names.h"
-#include "shared/files/tree-removal.h"
 
 #include <algorithm>
 #include <limits.h>
@@ -401,6 +401,15 @@ int exec_context_get_clean_directories(ExecContext *c, char **prefix, ExecCleanM
     return 0;
 }
 
+int remove_unit_directory(const char *path, RemoveFlags flags) {
+    OwnedString name;
+    const int fd = open_parent_of_unit_directory(path, Out(name));
+    if (fd == -ENOENT && flags & REMOVE_IGNORE_MISSING)
+        return 0;
+    const OwnedFd parent(TRY(fd));
+    return rm_rf_at(parent.get(), name.get(), flags);
+}
+
 int exec_context_destroy_runtime_directory(const ExecContext *c, const char *runtime_prefix) {
     check(c);
     if (!runtime_prefix)
@@ -409,10 +418,12 @@ int exec_context_destroy_runtime_directory(const ExecContext *c, const char *run
     const ExecDirectory &directory = c->directories[EXEC_DIRECTORY_RUNTIME];
     for (size_t i = 0; i < directory.n_items; i++) {
         const OwnedString path = TRY_NEW(path_join(runtime_prefix, between, directory.items[i].path));
-        (void) rm_rf_at(AT_FDCWD, path.get(), REMOVE_TOP);
+        (void) remove_unit_directory(path.get(), REMOVE_TOP);
         for (const char *link : each_string(directory.items[i].symlinks)) {
             const OwnedString link_path = TRY_NEW(path_join(runtime_prefix, between, link));
-            (void) unlink(link_path.get());
+            OwnedString name;
+            if (const OwnedFd parent(open_parent_of_unit_directory(link_path.get(), Out(name))); parent)
+                (void) unlinkat(parent.get(), name.get(), 0);
         }
     }
     return 0;

@@ -3,6 +3,7 @@
 // directories.
 #include "core/execution/execution-records.h"
 #include "core/units/unit.h"
+#include "shared/files/tree-removal.h"
 
 CV_API_BEGIN
 // Namespaces that the unit's processes get for themselves.
@@ -44,3 +45,5 @@ int exec_context_get_clean_directories(ExecContext *c, char **prefix, ExecCleanM
 int exec_context_destroy_runtime_directory(const ExecContext *c, const char *runtime_prefix);
 int exec_context_destroy_mount_ns_dir(Unit *u);
 CV_API_END
+
+int remove_unit_directory(const char *path, RemoveFlags flags);

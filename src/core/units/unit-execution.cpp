@@ -26,7 +26,6 @@
 #include "core/units/unit-state-files.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/files/tree-removal.h"
 #include "shared/machine/group-making.h"
 #include "shared/packet-filter/firewall-context.h"
 #include "shared/process/exit-codes.h"
@@ -277,7 +276,7 @@ int unit_fork_helper_process(Unit *u, const char *name, PidRef *ret) {
 [[noreturn]] static void remove_and_exit(strv_view paths) {
     int status = EXIT_SUCCESS;
     for (const char *path : each_string(paths)) {
-        const int r = rm_rf_at(AT_FDCWD, path, REMOVE_TOP | REMOVE_ON_DISK | REMOVE_IGNORE_MISSING);
+        const int r = remove_unit_directory(path, REMOVE_TOP | REMOVE_ON_DISK | REMOVE_IGNORE_MISSING);
         if (r < 0) {
             (void) log_error_errno(r, "Failed to remove '%s': %m", path);
             status = EXIT_FAILURE;

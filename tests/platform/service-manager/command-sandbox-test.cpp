@@ -94,6 +94,12 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
         machine.unit("heir.service",
                      "[Unit]\nAfter=planter.service\nBefore=roots-folder.service\n"
                      "[Service]\nType=oneshot\nUser=bin\nStateDirectory=q/b\nExecStart=/bin/true\n");
+        machine.unit("leaver.service",
+                     "[Service]\nRuntimeDirectory=q/a/b\nExecStartPre=/bin/mkdir -p /run/r/b/c\n"
+                     "ExecStart=/bin/sh -c 'until test -L /run/q/a; do sleep 0.05; done'\n");
+        machine.unit("linker.service",
+                     "[Unit]\nAfter=leaver.service\n[Service]\nUser=daemon\nRuntimeDirectory=q\n"
+                     "ExecStart=/bin/sh -c 'mv /run/q/a /run/q/c; ln -s /run/r /run/q/a; exec sleep 100'\n");
         expect_to_see(
             machine,
             {{"planter", "User=daemon\nStateDirectory=q\n", "ln -s /srv/roots $STATE_DIRECTORY/b", "0\n"},
@@ -117,9 +123,11 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
              {"pipe", "", "cut -c1-4 /tmp/out", "pipe\n0\n"},
              {"skipped-bind", "ProtectSystem=strict\nBindPaths=-/missing:/srv\n", "touch /srv/a",
               HasSubstr("Read-only file system\n")}},
-            "heir.service");
+            "heir.service leaver.service linker.service");
         EXPECT_TRUE(
             machine.logs("heir.service: Main process exited, code=exited, status=238/STATE_DIRECTORY"));
+        EXPECT_TRUE(machine.logs("leaver.service: Releasing resources"));
+        machine.inside([] { EXPECT_EQ(access("/run/r/b/c", F_OK), 0); });
     });
 }
 
