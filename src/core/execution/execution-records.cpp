@@ -7,6 +7,7 @@
 #include "basic/text/paths.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
+#include "core/execution/short-names.h"
 #include "core/execution/system-call-actions.h"
 #include "core/execution/unit-credentials.h"
 #include "fundamental/check.h"
@@ -373,7 +374,8 @@ int exec_runtime_make(const Unit *unit, const ExecContext *context, ExecSharedRu
     if (ephemeral) {
         static constexpr char trees[] = "/var/lib/corvane/ephemeral-trees";
         TRY(mkdir_p(trees, 0755));
-        TRY(tempfn_random_child(trees, unit->id, Out(copy)));
+        const OwnedString name = TRY_NEW(shorten_name(unit->id, NAME_MAX - strlen(".#0123456789abcdef")));
+        TRY(tempfn_random_child(trees, name.get(), Out(copy)));
         if (socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, sockets.fds) < 0)
             return -errno;
     }

@@ -2,12 +2,14 @@
 
 #include "basic/files/directory-entries.h"
 #include "basic/files/safe-lookup.h"
+#include "basic/io/descriptor.h"
 #include "basic/log/log-records.h"
 #include "basic/process/child-process.h"
 #include "basic/process/signal-names.h"
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/word-split.h"
 #include "basic/users/user-identity.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/cgroup-accounting.h"
@@ -26,6 +28,8 @@
 #include "core/units/unit-state-files.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "shared/config/state-lines.h"
+#include "shared/containers/descriptor-set.h"
 #include "shared/machine/group-making.h"
 #include "shared/packet-filter/firewall-context.h"
 #include "shared/process/exit-codes.h"
@@ -93,12 +97,16 @@ static int join_shared_runtime(Unit *u, const ExecContext *c, ExecSharedRuntime 
     return 0;
 }
 
-int unit_setup_exec_runtime(Unit *u) {
+static ExecRuntime **runtime_of(Unit *u) {
     const size_t offset = UNIT_VTABLE(u)->exec_runtime_offset;
+    return offset > 0 ? reinterpret_cast<ExecRuntime **>(reinterpret_cast<char *>(u) + offset) : nullptr;
+}
+
+int unit_setup_exec_runtime(Unit *u) {
     const ExecContext *c = unit_get_exec_context(u);
-    check(offset > 0 && c);
-    ExecRuntime **runtime = reinterpret_cast<ExecRuntime **>(reinterpret_cast<char *>(u) + offset);
-    if (*runtime)
+    ExecRuntime **runtime = runtime_of(u);
+    check(runtime && c);
+    if (*runtime && ((*runtime)->shared || (*runtime)->dynamic_creds))
         return 0;
 
     Owned<ExecSharedRuntime, exec_shared_runtime_unref> shared;
@@ -107,10 +115,42 @@ int unit_setup_exec_runtime(Unit *u) {
     Owned<DynamicCreds, dynamic_creds_unref> credentials;
     if (c->dynamic_user)
         TRY(dynamic_creds_make(u->manager, c->user, c->group, Out(credentials)));
+    if (*runtime) { // of which a reload left only the copy of the root
+        (*runtime)->shared = shared.release();
+        (*runtime)->dynamic_creds = credentials.release();
+        return 0;
+    }
     const int r = TRY(exec_runtime_make(u, c, shared.get(), credentials.get(), runtime));
     (void) shared.release();
     (void) credentials.release();
     return r;
+}
+
+void unit_serialize_root_copy(const Unit *u, FILE *f, FDSet *fds) {
+    const ExecRuntime *runtime = unit_get_exec_runtime(u);
+    if (!runtime || !runtime->ephemeral_copy)
+        return;
+    const int *storage = runtime->ephemeral_storage_socket;
+    const int copies[] = {fdset_put_dup(fds, storage[0]), fdset_put_dup(fds, storage[1])};
+    if (copies[0] >= 0 && copies[1] >= 0)
+        (void) serialize_item_format(f, "root-copy", "%i %i %s", copies[0], copies[1],
+                                     runtime->ephemeral_copy);
+}
+
+int unit_deserialize_root_copy(Unit *u, const char *value, FDSet *fds) {
+    ExecRuntime **runtime = runtime_of(u);
+    if (!runtime || *runtime)
+        return -EINVAL;
+    OwnedFdPair storage;
+    for (int &fd : storage.fds) {
+        OwnedString number;
+        TRY(extract_first_word(&value, Out(number)));
+        fd = TRY(deserialize_fd(fds, or_empty(number.get())));
+    }
+    OwnedString path = TRY_NEW(copy_text(or_empty(value)));
+    *runtime = TRY_NEW(allocate_zeroed<ExecRuntime>());
+    **runtime = {nullptr, nullptr, path.release(), {storage.release(0), storage.release(1)}};
+    return 0;
 }
 
 int unit_prepare_exec(Unit *u) {

@@ -23,3 +23,7 @@ int unit_fork_and_watch_rm_rf(Unit *u, char **paths, PidRef *ret);
 void unit_warn_if_dir_nonempty(Unit *u, const char *where);
 int unit_fail_if_noncanonical(Unit *u, const char *where);
 CV_API_END
+
+// The copy of a root directory that the unit's processes work on stays theirs over a reload.
+void unit_serialize_root_copy(const Unit *u, FILE *f, FDSet *fds);
+int unit_deserialize_root_copy(Unit *u, const char *value, FDSet *fds);

@@ -263,6 +263,8 @@ Unit *unit_free(Unit *u) {
         fclose(u->transient_file);
     if (for_good)
         remove_transient_files(u);
+    else
+        exec_runtime_clear(unit_get_exec_runtime(u)); // its processes go on in the copy of their root
     bus_unit_send_removed_signal(u);
 
     if (u->type >= 0) {

@@ -259,6 +259,26 @@ TEST(CommandSandbox, AnotherRoot) {
                         HasSubstr("wrote\n")));
 }
 
+TEST(CommandSandbox, ACopyOfARootOverReloads) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.folder.folder("tree");
+        const std::string name = std::string(240, 'n') + ".service"; // as long as names may be
+        machine.unit(name, "[Service]\nRootDirectory=/srv/tree\nRootEphemeral=yes\nBindPaths=/srv\n"
+                           "BindReadOnlyPaths=/usr /lib /lib64 /bin\n"
+                           "ExecStart=/bin/sh -c 'echo mine > /word; echo up > /srv/up; exec sleep 100'\n"
+                           "ExecStop=/bin/sh -c 'cat /word > /srv/end'\n");
+        machine.boot(name);
+        EXPECT_TRUE(machine.writes("up", "up"));
+        machine.send(SIGHUP);
+        EXPECT_TRUE(machine.logs("Reloading."));
+        machine.send(SIGTERM);
+        EXPECT_TRUE(machine.logs("Reexecuting."));
+        machine.send(SIGRTMIN + 4);
+        EXPECT_TRUE(machine.writes("end", "mine"));
+        EXPECT_FALSE(std::filesystem::exists(machine.folder.path("tree/word")));
+    });
+}
+
 TEST(CommandSandbox, ADiskImageAsRoot) {
     in_small_machine([&](SmallMachine &machine) {
         const ScratchFolder tree;
