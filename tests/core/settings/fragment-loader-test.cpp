@@ -17,6 +17,7 @@ struct FragmentLoader : testing::Test {
     ScratchFolder folder;
 
     FragmentLoader() { manager.lookup_paths.search_path = strv_new(folder.path().c_str()).release(); }
+    ~FragmentLoader() { lookup_paths_free(&manager.lookup_paths); }
 
     static Unit *make(const char *name) {
         Unit *u = nullptr;
