@@ -96,8 +96,10 @@ static int make_place(const StartedCommand &c, int type, const ExecDirectoryItem
 }
 
 static int hand_over(const StartedCommand &c, int type, int place) {
+    if (type == EXEC_DIRECTORY_CONFIGURATION)
+        return 0; // services read it, and who else may do so is the administrator's choice
     const mode_t mode = c.context.directories[type].mode;
-    if (type == EXEC_DIRECTORY_CONFIGURATION || !(c.params.flags & EXEC_CHOWN_DIRECTORIES))
+    if (!(c.params.flags & EXEC_CHOWN_DIRECTORIES))
         return checked(fchmod(place, mode));
     TRY(fd_chown_recursive(place, c.uid, c.gid, private_part(c, type) ? 01777 : 07777));
     return fchmod_and_chown(place, mode, c.uid, c.gid);
