@@ -26,6 +26,7 @@
 #include <algorithm>
 #include <limits.h>
 #include <sched.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -306,6 +307,22 @@ int exec_context_apply_tty_size(const ExecContext *c, int fd, const char *tty_pa
     return terminal_set_size_fd(fd, tty_path, rows, columns);
 }
 
+// Others that reset the console at the same time would undo half of it. But whoever has it open can hold the
+// lock for ever, and the manager has to go on.
+static int lock_console_if_free_soon(OwnedFd &ret) {
+    constexpr int attempts_max = 20;
+    constexpr useconds_t pause = 5000;
+    ret.reset(TRY(open_terminal("/dev/console", O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW)));
+    for (int attempt = 1; flock(ret.get(), LOCK_EX | LOCK_NB) < 0; attempt++) {
+        if (errno != EWOULDBLOCK)
+            return -errno;
+        if (attempt == attempts_max)
+            return 0;
+        (void) usleep(pause);
+    }
+    return 1;
+}
+
 void exec_context_tty_reset(const ExecContext *c, const ExecParameters *p) {
     check(c);
     const char *path = exec_context_tty_path(c);
@@ -321,11 +338,12 @@ void exec_context_tty_reset(const ExecContext *c, const ExecParameters *p) {
     } else
         return;
 
-    // Others that reset the console at the same time would undo half of it.
-    const int lock = lock_dev_console();
-    if (lock < 0)
-        return static_cast<void>(log_debug_errno(lock, "Failed to lock /dev/console: %m"));
-    const OwnedFd locked(lock);
+    OwnedFd lock;
+    const int locked = lock_console_if_free_soon(lock);
+    if (locked < 0)
+        return static_cast<void>(log_debug_errno(locked, "Failed to lock /dev/console: %m"));
+    if (locked == 0)
+        log_debug("Somebody holds the lock of /dev/console, going on without it.");
     if (c->tty_vhangup)
         (void) terminal_vhangup_fd(fd);
     if (c->tty_reset)

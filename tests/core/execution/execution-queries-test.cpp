@@ -112,7 +112,7 @@ TEST(ExecTerminal, IsResetAndGetsItsSize) {
     const int lock = lock_dev_console();
     if (lock < 0)
         GTEST_SKIP() << "needs /dev/console";
-    close(lock);
+    const OwnedFd held(lock); // which must not keep process 1 waiting
     const PseudoTerminal pty;
     const int program = pty.terminal();
     termios mode;
