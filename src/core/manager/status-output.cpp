@@ -6,6 +6,7 @@
 #include "basic/terminal/terminal-output.h"
 #include "basic/text/display-text.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/unicode-text.h"
 #include "basic/time/time-values.h"
 #include "core/jobs/job-life.h"
 #include "core/manager/manager-state.h"
@@ -159,13 +160,15 @@ static void show_job(Manager *m, Job *j, unsigned number) {
     OwnedString buffer;
     const char *label = unit_status_string(j->unit, Out(buffer)), *type = job_type_to_string(j->type);
     const auto status_text = UNIT_VTABLE(j->unit)->status_text;
-    const char *more = status_text ? status_text(j->unit) : nullptr;
+    const char *said = status_text ? status_text(j->unit) : nullptr;
+    // Services may say anything, the console obeys control characters.
+    const OwnedString more(said ? utf8_escape_non_printable(said) : nullptr);
     if (m->status_unit_format == STATUS_UNIT_FORMAT_DESCRIPTION)
         manager_status_printf(m, STATUS_TYPE_EPHEMERAL, stars, "%sA %s job is running for %s (%s / %s)",
                               counter, type, label, spent.text, limit.text);
     else
         manager_status_printf(m, STATUS_TYPE_EPHEMERAL, stars, "%sJob %s/%s running (%s / %s)%s%s", counter,
-                              label, type, spent.text, limit.text, more ? ": " : "", or_empty(more));
+                              label, type, spent.text, limit.text, more ? ": " : "", or_empty(more.get()));
     (void) cv_notifyf(false, "STATUS=%sUser job %s/%s running (%s / %s)...", counter, label, type, spent.text,
                       limit.text);
     m->status_ready = false; // which took the place of the text for a manager that is ready
