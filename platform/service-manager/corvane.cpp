@@ -290,7 +290,8 @@ int main(int argc, char *argv[]) {
 
     MachineStart start;
     dual_timestamp_now(&start.program);
-    if (is_first && options.scope == RUNTIME_SCOPE_SYSTEM && options.state_fd < 0 &&
+    const bool is_new_system = options.state_fd < 0 || options.switched_root;
+    if (is_first && options.scope == RUNTIME_SCOPE_SYSTEM && is_new_system &&
         start_machine(options.machine_id, start) < 0)
         give_up();
     (void) mac_init(); // managers that begin later make files, too

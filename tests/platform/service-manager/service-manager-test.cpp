@@ -329,6 +329,28 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
     });
 }
 
+TEST(ServiceManager, ANewRootIsASystemOfItsOwn) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("who.service", "[Service]\nType=oneshot\n" + shell("uname -n > /srv/who; test -s "
+                                                                        "/etc/machine-id -a -e "
+                                                                        "/run/corvane/first-boot"));
+        machine.boot("who.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            EXPECT_EQ(
+                system("set -e; mkdir /run/nextroot; mount -t tmpfs tmpfs /run/nextroot; cd /run/nextroot\n"
+                       "for d in $(cd /; ls -d */ | grep -vE \"^(dev|etc|proc|run|sys)/\" | tr -d /); do\n"
+                       "    if [ -L /$d ]; then cp -a /$d .; else mkdir $d; mount --rbind /$d $d; fi\n"
+                       "done\n"
+                       "mkdir etc; cp -r /etc/corvane etc; echo next > etc/hostname"),
+                0);
+        });
+        machine.send(SIGRTMIN + 17);
+        EXPECT_TRUE(machine.writes("who", "next\n"));
+        EXPECT_TRUE(machine.logs("who.service: Deactivated successfully."));
+    });
+}
+
 TEST(ServiceManager, WhatEndedWithTheOldUserSpaceMayEndTheNewOne) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("ends.service",
