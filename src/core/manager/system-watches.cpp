@@ -7,6 +7,7 @@
 #include "basic/log/log-records.h"
 #include "basic/log/log.h"
 #include "basic/time/time-values.h"
+#include "core/manager/all-units.h"
 #include "core/units/unit.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
@@ -23,8 +24,9 @@
 // Before everything of the ordinary priority: timers should see the new time first.
 static constexpr int64_t CLOCK_PRIORITY = CV_EVENT_PRIORITY_NORMAL - 1;
 
+// Some start others then, which may load more.
 template <void (*UnitVTable::*operation)(Unit *u)> static void tell_units(Manager *m) {
-    for (Unit *u : values<Unit>(m->units))
+    for (Unit *u : all_units(m))
         if (const auto tell = UNIT_VTABLE(u)->*operation)
             tell(u);
 }
