@@ -1,5 +1,7 @@
 #include "basic/text/environment-block.h"
 
+#include "basic/containers/hash-containers.h"
+#include "basic/containers/key-hashing.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/process/process-identity.h"
@@ -58,6 +60,14 @@ bool env_assignment_is_valid(const char *assignment) {
 
 // The length of the name together with what ends it, "=" or NUL.
 static size_t name_size(const char *entry) { return strcspn(entry, "=") + 1; }
+
+// Blocks may come from files that anybody wrote, with any number of entries: their names are the keys of
+// hash tables.
+static void hash_name(const char *entry, SiphashState *state) {
+    siphash24_compress(entry, name_size(entry) - 1, state);
+}
+static int compare_names(const char *a, const char *b) { return strncmp(a, b, name_size(a)); }
+static constexpr hash_ops name_hash_ops = typed_hash_ops<hash_name, compare_names>;
 
 static bool has_name(strv_view block, const char *name, size_t size) {
     for (const char *entry : each_string(block))
@@ -158,14 +168,18 @@ strv _strv_env_merge(strv_view first, ...) {
     OwnedStrings result(allocate_zeroed<char *>(length + 1));
     if (!result)
         return nullptr;
+    OwnedHashmap slots;
+    strv end = result.get();
     va_start(blocks, first);
     const OnExit guard([&] { va_end(blocks); });
     for (strv_view block = first; block != STRV_ENV_MERGE_END; block = va_arg(blocks, strv_view))
         for (const char *entry : each_string(block)) {
-            const size_t size = name_size(entry);
-            strv slot = result.get();
-            while (*slot && strncmp(*slot, entry, size) != 0)
-                slot++;
+            strv slot = hashmap_get<char *>(slots.get(), entry);
+            if (!slot) {
+                slot = end++;
+                if (hashmap_ensure_put(InOut(slots), &name_hash_ops, entry, slot) < 0)
+                    return nullptr;
+            }
             if (free_and_strdup(slot, entry) < 0)
                 return nullptr;
         }
@@ -283,7 +297,14 @@ strv strv_env_clean_with_callback(strv block, void (*invalid)(const char *assign
             invalid(*entry, userdata);
         return drop;
     });
-    return drop_entries(block, [](strv entry) { return has_name(entry + 1, *entry, name_size(*entry)); });
+    OwnedHashmap last;
+    bool all_known = hashmap_ensure_allocated(InOut(last), &name_hash_ops) >= 0;
+    for (char *entry : each_string(block))
+        all_known = all_known && hashmap_replace(last.get(), entry, entry) >= 0;
+    return drop_entries(block, [&](strv entry) {
+        return all_known ? hashmap_get<char>(last.get(), *entry) != *entry
+                         : has_name(entry + 1, *entry, name_size(*entry));
+    });
 }
 
 namespace {

@@ -5,6 +5,7 @@
 #include "basic/files/temporary-files.h"
 #include "basic/files/temporary-names.h"
 #include "basic/io/descriptor.h"
+#include "basic/text/environment-block.h"
 #include "basic/text/string-vector.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
@@ -260,6 +261,20 @@ TEST(EnvironmentFiles, ReadAsAShellDoes) {
             entries.push_back(entry);
         EXPECT_EQ(entries, expected) << text;
     }
+}
+
+// A service can write the file that process 1 reads before it starts the service again.
+TEST(EnvironmentFiles, AreReadInTimeHoweverManyVariablesTheySet) {
+    constexpr size_t n = 400000; // for comparisons of each with all others these are too many
+    std::string text;
+    for (size_t i = 0; i < 2 * n; i++)
+        text += "A" + std::to_string(i % n) + "=" + std::to_string(i / n) + "\n";
+    const ScratchFolder folder;
+    OwnedStrings block;
+    ASSERT_EQ(load_env_file(nullptr, folder.file("env", text).c_str(), Out(block)), 0);
+    strv_env_clean(block.get());
+    EXPECT_EQ(strv_length(block.get()), n);
+    EXPECT_STREQ(block[n - 1], "A399999=1");
 }
 
 TEST(EnvironmentFiles, WhatIsWrittenIsReadBack) {
