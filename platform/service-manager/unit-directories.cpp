@@ -108,7 +108,7 @@ static int hand_over(const StartedCommand &c, int type, int place) {
 static int make_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item) {
     const OwnedFd place(TRY(make_place(c, type, item)));
     TRY(hand_over(c, type, place.get()));
-    const OwnedString path = directory_on_host(c, type, item.path);
+    const OwnedString path = TRY_NEW(path_join(c.params.prefix[type], item.path)); // also when it moves
     for (const char *name : each_string(item.symlinks)) {
         const OwnedString link = TRY_NEW(path_join(c.params.prefix[type], name));
         TRY(mkdirat_parents_label(AT_FDCWD, link.get(), 0755));

@@ -26,6 +26,7 @@
 #include <algorithm>
 #include <limits.h>
 #include <sched.h>
+#include <span>
 #include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
@@ -428,20 +429,29 @@ int remove_unit_directory(const char *path, RemoveFlags flags) {
     return rm_rf_at(parent.get(), name.get(), flags);
 }
 
+static int remove_unit_link(const char *prefix, const char *between, const char *link) {
+    const OwnedString path = TRY_NEW(path_join(prefix, between, link));
+    OwnedString name;
+    if (const OwnedFd parent(open_parent_of_unit_directory(path.get(), Out(name))); parent)
+        (void) unlinkat(parent.get(), name.get(), 0);
+    return 0;
+}
+
 int exec_context_destroy_runtime_directory(const ExecContext *c, const char *runtime_prefix) {
     check(c);
     if (!runtime_prefix)
         return 0;
     const char *between = exec_directory_is_private(c, EXEC_DIRECTORY_RUNTIME) ? "private" : nullptr;
     const ExecDirectory &directory = c->directories[EXEC_DIRECTORY_RUNTIME];
-    for (size_t i = 0; i < directory.n_items; i++) {
-        const OwnedString path = TRY_NEW(path_join(runtime_prefix, between, directory.items[i].path));
+    for (const ExecDirectoryItem &item : std::span(directory.items, directory.n_items)) {
+        const OwnedString path = TRY_NEW(path_join(runtime_prefix, between, item.path));
         (void) remove_unit_directory(path.get(), REMOVE_TOP);
-        for (const char *link : each_string(directory.items[i].symlinks)) {
-            const OwnedString link_path = TRY_NEW(path_join(runtime_prefix, between, link));
-            OwnedString name;
-            if (const OwnedFd parent(open_parent_of_unit_directory(link_path.get(), Out(name))); parent)
-                (void) unlinkat(parent.get(), name.get(), 0);
+        if (between) // a link leads there
+            TRY(remove_unit_link(runtime_prefix, nullptr, item.path));
+        for (const char *link : each_string(item.symlinks)) {
+            TRY(remove_unit_link(runtime_prefix, between, link));
+            if (between)
+                TRY(remove_unit_link(runtime_prefix, nullptr, link));
         }
     }
     return 0;

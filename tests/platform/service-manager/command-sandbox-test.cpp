@@ -138,8 +138,13 @@ TEST(CommandSandbox, DirectoriesFollowTheirUser) {
     in_small_machine([](SmallMachine &machine) {
         const char *const look = "touch $STATE_DIRECTORY/kept && echo kept";
         const std::string both = "for i in one one/sub; do touch /var/lib/$i/kept || exit; done; echo wrote";
+        const std::string linked = "RuntimeDirectory=run:link\nStateDirectory=data:link\n";
+        const char *const follow = "touch /run/link/a /var/lib/link/a && echo wrote";
         expect_to_see(
-            machine, {{"first", "User=daemon\nStateDirectory=app\n", look, "kept\n0\n"},
+            machine, {{"linked-dynamic", "DynamicUser=yes\nRuntimeDirectoryPreserve=restart\n" + linked,
+                       follow, "wrote\n0\n"},
+                      {"linked", "User=bin\n" + linked, follow, "wrote\n0\n"},
+                      {"first", "User=daemon\nStateDirectory=app\n", look, "kept\n0\n"},
                       {"second", "User=bin\nStateDirectory=app\n", look, "kept\n0\n"},
                       {"dynamic", "DynamicUser=yes\nStateDirectory=app\n", look, "kept\n0\n"},
                       {"third", "User=bin\nStateDirectory=app\n", look, "kept\n0\n"},
