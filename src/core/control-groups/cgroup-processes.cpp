@@ -4,7 +4,6 @@
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/members.h"
 #include "basic/text/paths.h"
-#include "core/bus/unit-signals.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/bpf-resources.h"
 #include "core/control-groups/cgroup-accounting.h"
@@ -340,7 +339,4 @@ void unit_prune_cgroup(Unit *u) {
     unit_remove_bpf(u, CGROUP_MASK_BPF);
     (void) lsm_bpf_cleanup(u);
     unit_modify_nft_set(u, false);
-    // Nobody is left who could freeze, or be frozen.
-    u->freezer_state = FREEZER_RUNNING;
-    (void) bus_unit_send_pending_freezer_message(u, true);
 }
