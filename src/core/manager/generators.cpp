@@ -259,8 +259,6 @@ static int execute_in_sandbox(Manager *m, strv directories) {
         _exit(manager_execute_generators(m, directories, true) >= 0 ? EXIT_SUCCESS : EXIT_FAILURE);
     if (r > 0)
         return 0;
-    if (r == -EPROTO) // the child has told why
-        return r;
     if (ERRNO_IS_PRIVILEGE(r) || r == -EINVAL) {
         log_debug_errno(r, "Failed to fork off sandboxing environment for executing generators. "
                            "Falling back to execute generators without sandboxing: %m");
