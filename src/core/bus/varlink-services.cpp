@@ -20,6 +20,8 @@
 #define OOM_DAEMON "corvane-zelmd"
 static constexpr char oom_daemon_address[] = "/run/corvane/oom/io.corvane.ManagedOOM";
 
+static constexpr size_t CALL_SIZE_MAX = 16 << 10; // a name and a number
+
 static Manager *manager_of(void *manager) { return static_cast<Manager *>(manager); }
 
 // ---- Which groups may be ended under memory pressure ----
@@ -138,6 +140,7 @@ static int make_server(Manager *m, VarlinkServer **ret) {
     if (r < 0)
         return log_error_errno(r, "Failed to allocate varlink server object: %m");
     varlink_server_set_userdata(server.get(), m);
+    varlink_server_set_call_size_max(server.get(), CALL_SIZE_MAX);
     r = varlink_server_add_interface_many(server.get(), &vl_interface_io_corvane_UserDatabase,
                                           &vl_interface_io_corvane_ManagedOOM);
     if (r < 0)

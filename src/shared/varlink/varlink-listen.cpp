@@ -228,6 +228,13 @@ int varlink_server_set_connections_per_uid_max(VarlinkServer *server, unsigned m
     return 0;
 }
 
+int varlink_server_set_call_size_max(VarlinkServer *server, size_t max) {
+    check_return(server, -EINVAL);
+    check_return(max > 0 && max <= VARLINK_BUFFER_MAX, -EINVAL);
+    server->call_size_max = max;
+    return 0;
+}
+
 unsigned varlink_server_current_connections(VarlinkServer *server) {
     check_return(server, UINT_MAX);
     return server->n_connections;

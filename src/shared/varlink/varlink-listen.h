@@ -63,6 +63,8 @@ int varlink_server_listen_address(VarlinkServer *server, const char *path, mode_
 int varlink_server_listen_fd(VarlinkServer *server, int fd); // takes it over on success
 // Clients of the addresses can't send descriptors, whose ends the server might have to wait for.
 void varlink_server_refuse_fds(VarlinkServer *server);
+// For servers that anybody may call, so that nobody fills their memory with calls that never end.
+int varlink_server_set_call_size_max(VarlinkServer *server, size_t max);
 int varlink_server_listen_auto(VarlinkServer *server); // what the service manager passed; returns how many
 int varlink_server_add_connection(VarlinkServer *server, int fd,
                                   Varlink **ret); // the server owns the connection

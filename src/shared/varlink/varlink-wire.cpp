@@ -237,9 +237,10 @@ int varlink_read(Varlink *link) {
     if (!reads_messages(link->state) || link->connect_in_progress || link->current ||
         link->input_unscanned > 0 || link->read_disconnected)
         return 0;
-    if (input.size >= VARLINK_BUFFER_MAX)
+    const size_t max = link->server ? link->server->call_size_max : VARLINK_BUFFER_MAX;
+    if (input.size >= max)
         return -ENOBUFS;
-    const size_t wanted = VARLINK_BUFFER_MAX - input.size;
+    const size_t wanted = max - input.size;
     if (input.room() == 0)
         TRY(input.make_room(wanted < VARLINK_READ_SIZE ? wanted : VARLINK_READ_SIZE));
     const size_t room = input.room() < wanted ? input.room() : wanted;
@@ -269,6 +270,9 @@ int varlink_read(Varlink *link) {
 int varlink_parse_message(Varlink *link) {
     VarlinkBuffer &input = link->input;
     if (link->current || link->input_unscanned == 0)
+        return 0;
+    // The answers to a client that doesn't read them would pile up.
+    if (link->server && has_output(link) && !link->write_disconnected)
         return 0;
     const char *text = input.begin();
     const auto *end =

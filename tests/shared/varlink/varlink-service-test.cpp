@@ -400,6 +400,36 @@ TEST_F(VarlinkService, LivesThroughShortMemory) {
     }
 }
 
+// Whoever asks without end and doesn't read takes none of the server's memory, and gets all answers later.
+TEST_F(VarlinkService, WaitsForPeersThatDoNotRead) {
+    static int n_calls;
+    ASSERT_EQ(varlink_server_bind_method(
+                  server.get(), "a.Long",
+                  [](Varlink *link, JsonVariant *parameters, VarlinkMethodFlags flags, void *userdata) {
+                      n_calls++;
+                      return answer_at_length(link, parameters, flags, userdata);
+                  }),
+              0);
+    std::string calls;
+    for (int i = 0; i < 20; i++)
+        calls += R"({"method":"a.Long"})"s + '\0';
+    calls.pop_back();
+    EXPECT_EQ(ask(calls).find('\n'), std::string::npos);
+    EXPECT_EQ(n_calls, 1);
+    for (size_t n = 0, turns = 0; n < 20 && turns < 1000; turns++) {
+        turn();
+        const std::string text = answers();
+        n += static_cast<size_t>(std::count(text.begin(), text.end(), '\n'));
+    }
+    EXPECT_EQ(n_calls, 20);
+
+    EXPECT_EQ(varlink_server_set_call_size_max(server.get(), 1000), 0);
+    for (const size_t length : {900, 1000}) {
+        ask("{\"method\":\"a." + std::string(length, 'x') + "\",\"oneway\":true}");
+        EXPECT_EQ(varlink_server_current_connections(server.get()), length < 1000) << length;
+    }
+}
+
 // Peers that ask and never read hold up the end of the program for one time limit, not for one each.
 TEST_F(VarlinkService, EndsInTimeWhateverPeersDo) {
     constexpr usec_t limit = 50 * USEC_PER_MSEC;
