@@ -1,6 +1,6 @@
 #pragma once
-// A unit's directory may lie in one of another unit, whose user can put links there. They aren't followed:
-// what they lead to isn't the unit's.
+// A unit's directory or PID file may lie in a directory of another user, who can put links there. They aren't
+// followed: what they lead to isn't the unit's.
 #include "basic/files/safe-lookup.h"
 
 #include <errno.h>

@@ -1,8 +1,10 @@
 // From the request to stop, or the end of a run, to the dead service or its automatic restart.
+#include "basic/io/descriptor.h"
 #include "basic/log/log-records.h"
 #include "basic/log/log.h"
 #include "basic/time/time-values.h"
 #include "core/control-groups/cgroup-processes.h"
+#include "core/execution/directory-parents.h"
 #include "core/execution/execution-queries.h"
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/control-processes.h"
@@ -12,7 +14,9 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 
+#include <fcntl.h>
 #include <math.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 // ---- Commands and signals ----
@@ -177,6 +181,16 @@ static int wait_for_restart(Service *s, ServiceState restart_state) {
     return 0;
 }
 
+// Neither a device that was named by mistake nor what a link of the service's user leads to.
+static void remove_pid_file(const char *path) {
+    OwnedString name;
+    struct stat status;
+    const OwnedFd folder(open_parent_of_unit_directory(path, Out(name)));
+    if (folder && fstatat(folder.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+        (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode)))
+        (void) unlinkat(folder.get(), name.get(), 0);
+}
+
 static void clean_up_after_run(Service *s) {
     Unit *u = &s->meta;
     unit_add_to_gc_queue(u);
@@ -186,7 +200,7 @@ static void clean_up_after_run(Service *s) {
         service_release_fd_store(s);
     release_runtime(s);
     if (s->pid_file)
-        (void) unlink(s->pid_file);
+        remove_pid_file(s->pid_file);
     exec_context_revert_tty(&s->exec_context);
 }
 

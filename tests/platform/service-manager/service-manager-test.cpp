@@ -147,10 +147,14 @@ TEST(ServiceManager, ServicesEndAsTheyShould) {
         machine.unit("once.service", "[Service]\nType=oneshot\n" + shell("mkdir /srv/once"));
         machine.unit("again.service", "[Unit]\nRequires=once.service\nAfter=once.service\n"
                                       "[Service]\nRestart=always\nExecStart=/bin/true\n");
-        machine.boot("trap.service follower.service late.service again.service");
+        machine.unit("device.service",
+                     "[Service]\nType=oneshot\nPIDFile=/srv/device\n" + shell("mknod /srv/device c 1 3"));
+        machine.boot("trap.service follower.service late.service again.service device.service");
         EXPECT_TRUE(machine.writes("followed", "ready"));
         EXPECT_TRUE(machine.logs("again.service: Changed auto-restart-queued -> dead"));
         EXPECT_TRUE(machine.logs("trap.service: Failed with result 'timeout'"));
+        EXPECT_TRUE(machine.logs("device.service: Releasing resources"));
+        EXPECT_TRUE(machine.folder.has("device")); // no PID file, though it was named as one
     });
 }
 

@@ -84,7 +84,7 @@ static void mount_groups(const std::vector<std::string> &hierarchies) {
     mount_new("proc", "/proc");
     mount_new("sysfs", "/sys");
     mount_groups(hierarchies);
-    for (const char *changing : {"/run", "/var/lib"})
+    for (const char *changing : {"/run", "/var/lib", "/var/cache", "/var/log"})
         mount_new("tmpfs", changing, "mode=0755");
     for (const char *shared : {"/tmp", "/var/tmp"})
         mount_new("tmpfs", shared, "mode=1777");
