@@ -71,6 +71,13 @@ void open_login_session(StartedCommand &c) {
 void record_login(const StartedCommand &c) {
     if (!c.context.utmp_id)
         return;
+    // Whoever may read the records can lock them. The C library gives up after some time, if it hears its
+    // alarm.
+    sigset_t alarm, before;
+    sigemptyset(&alarm);
+    sigaddset(&alarm, SIGALRM);
+    (void) sigprocmask(SIG_UNBLOCK, &alarm, &before);
+    const OnExit restore([&] { (void) sigprocmask(SIG_SETMASK, &before, nullptr); });
     static constexpr short kinds[] = {INIT_PROCESS, LOGIN_PROCESS, USER_PROCESS};
     const int r =
         utmp_put_init_process(c.context.utmp_id, getpid(), getsid(0), exec_context_tty_path(&c.context),

@@ -3,6 +3,7 @@
 #include "basic/files/directory-making.h"
 #include "basic/files/temporary-names.h"
 #include "basic/io/descriptor.h"
+#include "basic/process/child-process.h"
 #include "basic/process/io-priority.h"
 #include "basic/text/paths.h"
 #include "core/execution/dynamic-users.h"
@@ -20,8 +21,10 @@
 #include <algorithm>
 #include <limits.h>
 #include <stdarg.h>
+#include <stdlib.h>
 #include <sys/socket.h>
 #include <syslog.h>
+#include <unistd.h>
 
 static constexpr mode_t DIRECTORY_MODE = 0755;
 
@@ -292,6 +295,14 @@ void exec_status_start(ExecStatus *s, pid_t pid) {
     dual_timestamp_now(&s->start_timestamp);
 }
 
+// Whoever may read the records of logins can lock them, and the manager can't wait for that.
+static void record_end_of_login(const char *id, pid_t pid, int code, int status) {
+    if (safe_fork("(cv-utmp)", FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_DETACH, nullptr) != 0)
+        return;
+    (void) utmp_put_dead_process(id, pid, code, status);
+    _exit(EXIT_SUCCESS);
+}
+
 void exec_status_exit(ExecStatus *s, const ExecContext *context, pid_t pid, int code, int status) {
     check(s);
     if (s->pid != pid)
@@ -300,7 +311,7 @@ void exec_status_exit(ExecStatus *s, const ExecContext *context, pid_t pid, int 
     s->code = code;
     s->status = status;
     if (context && context->utmp_id)
-        (void) utmp_put_dead_process(context->utmp_id, pid, code, status);
+        record_end_of_login(context->utmp_id, pid, code, status);
 }
 
 void exec_status_reset(ExecStatus *s) {

@@ -7,10 +7,12 @@
 #include "tests/support/disk-image.h"
 #include "tests/support/pseudo-terminal.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -341,6 +343,30 @@ TEST(CommandSandbox, DiskImagesInItsTree) {
             EXPECT_GE(r, 0) << BusErrorText(&error, r).text;
         });
         EXPECT_TRUE(machine.writes("later", "data\nwritable\nread-only\n"));
+    });
+}
+
+// Everybody can read the records, and whoever reads them can lock them.
+TEST(CommandSandbox, LockedRecordsOfLogins) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("a.service", "[Service]\nUtmpIdentifier=a\nExecStartPre=/bin/touch /run/utmp\n"
+                                  "ExecStart=/bin/sh -c 'echo up > /srv/up; until test -e /srv/go; do sleep "
+                                  "0.05; done'\n");
+        machine.unit("b.path", "[Path]\nPathExists=/srv/go\n");
+        machine.unit("b.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 0.2\n"
+                                  "ExecStart=/bin/sh -c 'echo on > /srv/on'\n");
+        machine.boot("a.service b.path");
+        EXPECT_TRUE(machine.writes("up", "up"));
+        machine.inside([] {
+            const int records = open("/run/utmp", O_RDONLY);
+            struct flock lock = {};
+            lock.l_type = F_RDLCK;
+            ASSERT_EQ(fcntl(records, F_SETLK, &lock), 0);
+            std::ofstream("/srv/go") << "go";
+            for (int i = 0; i < 500 && access("/srv/on", F_OK) < 0; i++)
+                usleep(10000);
+            EXPECT_EQ(access("/srv/on", F_OK), 0) << "process 1 waits for the lock";
+        });
     });
 }
 
