@@ -115,8 +115,9 @@ static int links_are_equivalent(const LookupPaths *paths, const char *link, cons
 static int open_folder_of_link(const LookupPaths *paths, const char *link, char **ret_name) {
     OwnedString place;
     TRY(chase(link, paths->root_dir, CHASE_NONEXISTENT | CHASE_NOFOLLOW_FINAL, Out(place), nullptr));
-    (void) mkdirat_parents_label(AT_FDCWD, place.get(), 0755);
-    return chase_and_open_parent(place.get(), paths->root_dir, CHASE_NOFOLLOW_FINAL, ret_name);
+    const int made = mkdirat_parents_label(AT_FDCWD, place.get(), 0755);
+    const int fd = chase_and_open_parent(place.get(), paths->root_dir, CHASE_NOFOLLOW_FINAL, ret_name);
+    return fd == -ENOENT && made < 0 ? made : fd; // why there is none
 }
 
 int create_symlink(const LookupPaths *paths, const char *target, const char *link, bool force,
