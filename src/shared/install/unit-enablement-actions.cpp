@@ -62,6 +62,15 @@ static bool changed_links(ChangeList changes) {
     return false;
 }
 
+// Links outlive a unit file that was deleted.
+static int has_links(const Place *place, const char *name) {
+    OwnedSet marked;
+    InstallChanges links;
+    TRY(mark_for_removal(InOut(marked), name));
+    TRY(remove_marked_symlinks(InOut(marked), place->config, place, true, {&links.items, &links.n}));
+    return links.n > 0;
+}
+
 static int disable(const Place *place, RuntimeScope scope, UnitFileFlags flags, strv names,
                    ChangeList changes) {
     InstallContext context(scope);
@@ -72,6 +81,8 @@ static int disable(const Place *place, RuntimeScope scope, UnitFileFlags flags, 
         InstallInfo *info;
         TRY(install_info_add(&context, name, nullptr, place->root_dir, false, &info));
         const int r = install_info_traverse(&context, place, info, SEARCH_ALL, &info);
+        if (IN_SET(r, -ENOENT, -ENOLINK) && has_links(place, name) > 0)
+            continue;
         if (r < 0)
             return changes.add(r, name);
         can_be_enabled |= install_info_has_rules(info) || install_info_has_also(info);

@@ -22,13 +22,10 @@ static int judge_unit(const InstallInfo *info, int found, ChangeList changes) {
     if (found == -ENOLINK) {
         log_debug("Name %s leads to a dangling symlink, removing name.", what);
         TRY(changes.add(INSTALL_CHANGE_DANGLING, what));
-    } else if (found == -ENOENT && info->auxiliary)
-        log_debug("Auxiliary unit of %s not found, removing name.", what);
+    } else if (found == -ENOENT)
+        log_debug("%s %s not found, removing name.", info->auxiliary ? "Auxiliary unit of" : "Unit", what);
     else if (found < 0) {
-        if (found == -ENOENT)
-            log_debug("Unit %s not found, removing name.", what);
-        else
-            (void) log_debug_errno(found, "Failed to find unit %s, removing name: %m", what);
+        (void) log_debug_errno(found, "Failed to find unit %s, removing name: %m", what);
         if (changes.add(found, what) == -ENOMEM)
             return -ENOMEM;
     } else if (info->install_mode == INSTALL_MODE_MASKED) {

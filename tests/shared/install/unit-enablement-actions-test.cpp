@@ -123,6 +123,12 @@ TEST_F(UnitOperations, EnableAndDisable) {
     EXPECT_EQ(links(), "");
     EXPECT_FALSE(tree.has("etc/boot.target.wants"));
     EXPECT_EQ(run(unit_file_disable, {"a.service"}), "1\n"); // nothing is left, but it can be enabled
+    // Also after its file was deleted.
+    run(unit_file_enable, {"a.service"});
+    std::filesystem::rename(tree.root.path(UnitTree::full_name("usr/a.service")), tree.root.path("gone"));
+    EXPECT_THAT(run(unit_file_disable, {"a.service"}), testing::StartsWith("1\nunlink etc/"));
+    EXPECT_EQ(links(), "boot.target.wants/also.socket > /usr/lib/corvane/system/also.socket\n");
+    EXPECT_EQ(run(unit_file_disable, {"a.service"}), "ENOENT\nENOENT a.service\n");
     tree.file("usr/plain.service");
     EXPECT_EQ(run(unit_file_disable, {"plain.service"}), "0\n");
     EXPECT_EQ(run(unit_file_enable, {"plain.service"}), "0\n");
