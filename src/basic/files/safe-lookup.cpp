@@ -74,6 +74,7 @@ private:
     enum Outcome { ON, END, STEP_DONE };
 
     int go_up();
+    int leave_result();
     int go_into(const char *name);
     int follow(const Place &link);
     int name_missing(const char *name, Place *ret_made);
@@ -131,6 +132,8 @@ int Walk::run() {
         const int length = TRY(path_find_first_component(&rest, true, &component));
         if (length == 0) {
             exists = true;
+            if (flags & CHASE_PARENT)
+                TRY(leave_result());
             return keep_slash ? append_slash() : 0;
         }
         char name[NAME_MAX + 1];
@@ -147,6 +150,18 @@ int Walk::run() {
             return 0;
         }
     }
+}
+
+// A walk that ends with ".." or a link to "." stands in the result, and the caller wants what holds it.
+// Nothing holds the root, nor the directory that a relative lookup began in.
+int Walk::leave_result() {
+    if (empty_or_root(done.get()) || TRY(is_root(here)))
+        return 0;
+    Place above;
+    TRY(above.open(here.fd.get(), "..", O_NOFOLLOW | O_DIRECTORY));
+    TRY(check_owner(here, above));
+    here = static_cast<Place &&>(above);
+    return 0;
 }
 
 int Walk::go_up() {
@@ -175,19 +190,6 @@ int Walk::go_up() {
     if (flags & CHASE_STEP)
         return STEP_DONE;
     TRY(check_owner(here, parent));
-    if ((flags & CHASE_PARENT) && at_last()) {
-        // The result is the parent itself, and the caller wants what holds it. Nothing holds the root.
-        exists = true;
-        if (TRY(is_root(parent))) {
-            here = static_cast<Place &&>(parent);
-            return END;
-        }
-        Place above;
-        TRY(above.open(parent.fd.get(), "..", O_NOFOLLOW | O_DIRECTORY));
-        TRY(check_owner(parent, above));
-        here = static_cast<Place &&>(above);
-        return END;
-    }
     here = static_cast<Place &&>(parent);
     return ON;
 }

@@ -152,10 +152,15 @@ TEST_F(SafeLookup, ParentsAndMissingDirectories) {
     EXPECT_EQ(mkdirat(parent.get(), "n3", 0755), 0);
     EXPECT_TRUE(folder.has("r/n1/n2/n3"));
 
-    // For a path that ends in "..", the parent of what it means.
-    EXPECT_EQ(chaseat(root.get(), "n1/n2/n3/..", CHASE_PARENT, Out(path), Out(parent)), 1);
-    EXPECT_STREQ(path.get(), "n1/n2");
-    EXPECT_EQ(faccessat(parent.get(), "n2/n3", F_OK, 0), 0);
+    // For a path that ends in ".." or a link to ".", the parent of what it means.
+    folder.link("r/n1/n2/here", ".");
+    for (const char *same : {"n1/n2/n3/..", "n1/n2/here"}) {
+        EXPECT_EQ(chaseat(root.get(), same, CHASE_PARENT, Out(path), Out(parent)), 1);
+        EXPECT_STREQ(path.get(), "n1/n2");
+        EXPECT_EQ(faccessat(parent.get(), "n2/n3", F_OK, 0), 0) << same;
+    }
+    const OwnedFd start(chase_and_openat(root.get(), "n1/..", ChaseFlags{}, O_DIRECTORY | O_CLOEXEC, nullptr));
+    EXPECT_EQ(faccessat(start.get(), "n1", F_OK, 0), 0);
 }
 
 TEST_F(SafeLookup, OperationsOnWhatWasFound) {
