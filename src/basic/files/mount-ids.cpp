@@ -199,14 +199,13 @@ int fd_is_mount_point(int dir_fd, const char *filename, int flags) {
 int path_is_mount_point(const char *path, const char *root, int flags) {
     check(path);
     check(!(flags & ~AT_SYMLINK_FOLLOW));
-    if (path_equal(path, "/"))
-        return 1;
-
     OwnedString resolved;
-    if (flags & AT_SYMLINK_FOLLOW) {
+    if ((flags & AT_SYMLINK_FOLLOW) && !path_equal(path, "/")) {
         TRY(chase(path, root, CHASE_TRAIL_SLASH, Out(resolved), nullptr));
         path = resolved.get();
     }
+    if (path_equal(path, "/"))
+        return 1;
     const OwnedFd parent(TRY(open_parent_at(AT_FDCWD, path, O_PATH | O_CLOEXEC, 0)));
     return fd_is_mount_point(parent.get(), last_path_component(path), flags);
 }

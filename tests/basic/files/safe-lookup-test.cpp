@@ -292,6 +292,7 @@ TEST(MountPoints, EveryMethodAgrees) {
         mkdir("/mnt/self", 0755);
         close(open("/mnt/file", O_CREAT | O_WRONLY, 0644));
         ASSERT_EQ(symlink("self", "/mnt/link"), 0);
+        ASSERT_EQ(symlink("..", "/mnt/to-root"), 0);
         ASSERT_EQ(mount("/mnt/self", "/mnt/self", nullptr, MS_BIND, nullptr), 0);
         ASSERT_EQ(mount("/mnt/file", "/mnt/file", nullptr, MS_BIND, nullptr), 0);
         const auto ask = [](const char *round) {
@@ -307,6 +308,7 @@ TEST(MountPoints, EveryMethodAgrees) {
                                              {"/mnt/file", 0, 1},
                                              {"/mnt/link", 0, 0},
                                              {"/mnt/link", AT_SYMLINK_FOLLOW, 1},
+                                             {"/mnt/to-root", AT_SYMLINK_FOLLOW, 1},
                                              {"/mnt/missing", 0, -ENOENT}})
                 EXPECT_EQ(path_is_mount_point(path, nullptr, flags), expected) << path << ", " << round;
         };
