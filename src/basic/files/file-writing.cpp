@@ -95,6 +95,9 @@ static int write_in_place(int dir_fd, const char *filename, const char *line, Wr
         (flags & WRITE_STRING_FILE_CREATE ? O_CREAT : 0) | (flags & WRITE_STRING_FILE_TRUNC ? O_TRUNC : 0) |
         (flags & WRITE_STRING_FILE_NO_SYMLINK ? O_NOFOLLOW : 0);
     OwnedFd fd(openat(dir_fd, filename, open_flags, flags & WRITE_STRING_FILE_PRIVATE ? 0600 : 0666));
+    // Some kernel attributes can only be written: they hold nothing to compare with.
+    if (!fd && errno == EACCES && (flags & WRITE_STRING_FILE_SKIP_UNCHANGED))
+        return write_in_place(dir_fd, filename, line, flags & ~WRITE_STRING_FILE_SKIP_UNCHANGED);
     if (!fd)
         return -errno;
     OwnedStream f;

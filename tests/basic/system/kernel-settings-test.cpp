@@ -36,6 +36,7 @@ TEST(KernelSettings, ReadAndWritten) {
         EXPECT_STREQ(value.get(), "domain-7");
         EXPECT_EQ(sysctl_write("kernel/ostype", "Linux"), 0); // can't be written, but holds the value
         EXPECT_LT(sysctl_write("kernel/ostype", "Other"), 0);
+        EXPECT_EQ(sysctl_write("net/ipv4/route/flush", "1"), 0); // can't be read
         EXPECT_EQ(sysctl_read("kernel/../../self/status", nullptr), -EINVAL);
         EXPECT_EQ(sysctl_write("../x", "1"), -EINVAL);
         EXPECT_EQ(sysctl_read("kernel/nothing", nullptr), -ENOENT);
