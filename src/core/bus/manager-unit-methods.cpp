@@ -228,6 +228,12 @@ MANAGER_METHOD(manager_method_abandon_scope) {
 
 // ---- New units ----
 
+static int set_up_transient_unit(Unit *u, cv_bus_message *message, cv_bus_error *error) {
+    TRY(bus_unit_set_properties(u, message, UNIT_RUNTIME, false, error));
+    const int r = u->bus_track_add ? bus_unit_track_add_sender(u, message) : 0;
+    return r < 0 ? log_error_errno(r, "Failed to watch sender: %m") : 0;
+}
+
 static int make_transient_unit(Manager *m, cv_bus_message *message, const char *name, Unit **ret,
                                cv_bus_error *error) {
     const UnitType type = unit_name_to_type(name);
@@ -242,14 +248,12 @@ static int make_transient_unit(Manager *m, cv_bus_message *message, const char *
         return cv_bus_error_setf(error, MANAGER_ERROR("UnitExists"),
                                  "Unit %s was already loaded or has a fragment file.", name);
     TRY(unit_make_transient(u));
-    TRY(bus_unit_set_properties(u, message, UNIT_RUNTIME, false, error));
-    if (u->bus_track_add) {
-        const int r = bus_unit_track_add_sender(u, message);
-        if (r < 0)
-            return log_error_errno(r, "Failed to watch sender: %m");
-    }
+    const int r = set_up_transient_unit(u, message, error);
+    if (r < 0) // others may depend on the unit, which stays for them and for the next attempt
+        unit_undo_transient(u);
     unit_add_to_load_queue(u);
     manager_dispatch_load_queue(m);
+    TRY(r);
     *ret = u;
     return 0;
 }

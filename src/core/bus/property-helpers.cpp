@@ -299,7 +299,7 @@ int bus_set_transient_conditions(Unit *u, const char *name, Condition **list, bo
 
 // ---- Commands ----
 
-static int read_command_flags(cv_bus_message *message, bool named, bool convert, ExecCommandFlags *ret) {
+static int read_command_flags(cv_bus_message *message, bool named, ExecCommandFlags *ret) {
     *ret = {};
     if (!named) {
         int ignore_failure;
@@ -310,7 +310,7 @@ static int read_command_flags(cv_bus_message *message, bool named, bool convert,
     }
     OwnedStrings names;
     TRY(cv_bus_message_read_strv(message, Out(names)));
-    return convert ? exec_command_flags_from_strv(names.get(), ret) : 0;
+    return exec_command_flags_from_strv(names.get(), ret);
 }
 
 // 1: there was a command, 0: there is none left.
@@ -331,7 +331,7 @@ static int add_command(const char *name, bool named_flags, ExecCommand **list, c
     if (strv_is_empty(arguments.get()))
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, "\"%s\" argv cannot be empty", name);
     ExecCommandFlags command_flags;
-    TRY(read_command_flags(message, named_flags, apply, &command_flags));
+    TRY(read_command_flags(message, named_flags, &command_flags));
     TRY(cv_bus_message_exit_container(message));
     if (!apply)
         return 1;

@@ -333,6 +333,13 @@ TEST_F(ManagerUnits, CanBeMadeByClients) {
     EXPECT_STREQ(made->description, "New");
     EXPECT_STREQ(beside->description, "Beside");
     EXPECT_TRUE(made->job && !beside->job);
+
+    // Also when another unit keeps it.
+    load("b.target", "[Unit]\nDefaultDependencies=no\nWants=named.timer\n")->perpetual = true;
+    EXPECT_THAT(start("named.timer", "replace", "c.slice", "Nonsense"), StartsWith("PropertyReadOnly: "));
+    work_off_queues();
+    ASSERT_NE(manager_get_unit(m, "named.timer"), nullptr);
+    EXPECT_THAT(start("named.timer", "replace", "c.slice"), Not(StartsWith("UnitExists: ")));
 }
 
 // ---- Lists ----
