@@ -13,6 +13,7 @@
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-connection.h"
+#include "libcorvane/cv-bus/bus-track.h"
 #include "shared/bus/bus-clients.h"
 #include "shared/bus/bus-daemon.h"
 #include "shared/bus/polkit-checks.h"
@@ -87,6 +88,10 @@ void bus_forget_clients(Manager *m, cv_bus *bus) {
         drop_message(u->pending_freezer_invocation, bus);
     }
     drop_message(m->pending_reload_message, bus);
+    while (bus->tracks) // others that look after a client hear that it is gone
+        bus_track_close(bus->tracks);
+    if (bus == m->api_bus) // polkit's answers can't come any more
+        m->polkit_registry = bus_verify_polkit_async_registry_free(m->polkit_registry);
 }
 
 void destroy_bus(Manager *m, cv_bus **bus) {

@@ -150,9 +150,10 @@ int bus_scope_track_controller(Scope *s) {
     check(s);
     if (!s->controller || s->controller_track)
         return 0;
-    OwnedTrack track;
-    TRY(cv_bus_track_new(s->meta.manager->api_bus, Out(track), on_controller_gone, s));
-    TRY(cv_bus_track_add_name(track.get(), s->controller));
-    s->controller_track = track.release();
-    return 0;
+    int r = cv_bus_track_new(s->meta.manager->api_bus, &s->controller_track, on_controller_gone, s);
+    if (r >= 0)
+        r = cv_bus_track_add_name(s->controller_track, s->controller);
+    if (r < 0) // nobody would stop the processes when they have to end
+        (void) on_controller_gone(nullptr, s);
+    return r < 0 ? r : 0;
 }

@@ -1,7 +1,9 @@
 #include "core/bus/bus-connections.h"
 
 #include "basic/io/descriptor.h"
+#include "core/bus/unit-settings.h"
 #include "core/bus/unit-signals.h"
+#include "core/unit-types/scope.h"
 #include "core/unit-types/service.h"
 #include "core/unit-types/socket.h"
 #include "core/units/unit-bus-names.h"
@@ -223,6 +225,23 @@ TEST_F(UserConnections, ClientsNeitherHoldTheManagerNorItsUnitsForGood) {
     ASSERT_GE(cv_bus_emit_signal(bus, "/a", "a.b", "C", "s", much.c_str()), 0);
     bus_done_private(m); // which would wait for the client to read
     EXPECT_EQ(private_clients(m), 0u);
+}
+
+// A scope without a controller stops its processes itself, instead of waiting for one that isn't there.
+TEST_F(UserConnections, ScopesForgetControllersThatAreGone) {
+    ASSERT_EQ(bus_init_api(m), 0);
+    const OwnedBus client = connect_to(broker.address());
+    const char *name;
+    ASSERT_GE(cv_bus_get_unique_name(client.get(), &name), 0);
+    auto *s = as<Scope>(load("a.scope"));
+    s->controller = strdup(":1.999");
+    EXPECT_LT(bus_scope_track_controller(s), 0);
+    EXPECT_EQ(s->controller, nullptr);
+    s->controller = strdup(name);
+    ASSERT_EQ(bus_scope_track_controller(s), 0);
+    EXPECT_STREQ(s->controller, name);
+    bus_done_api(m);
+    EXPECT_EQ(s->controller, nullptr);
 }
 
 // ---- What the broker asks for ----
