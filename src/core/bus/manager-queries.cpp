@@ -15,15 +15,22 @@
 #include "core/manager/manager-dump.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
+#include "libcorvane/cv-bus/bus-message.h"
 #include "shared/files/data-descriptors.h"
 
 #include <fnmatch.h>
 
 static Manager *manager_of(void *manager) { return static_cast<Manager *>(manager); }
 
+static bool is_too_large(cv_bus_message *message, size_t answer) {
+    return answer > BUS_ANSWER_MAX && cv_bus_is_bus_client(cv_bus_message_get_bus(message)) > 0;
+}
+
 // ---- Lists ----
 
 static int append_unit(cv_bus_message *reply, Unit *u) {
+    if (is_too_large(reply, reply->body_size)) // clients may ask for one unit any number of times
+        return -EMSGSIZE;
     const OwnedString unit_path(TRY_NEW(unit_dbus_path(u))),
         job_path(u->job ? TRY_NEW(job_dbus_path(u->job)) : nullptr);
     const Unit *followed = unit_following(u);
@@ -147,7 +154,7 @@ static int check_dump_limit(Manager *m, cv_bus_message *message, cv_bus_error *e
 
 static int reply_text(cv_bus_message *message, const char *text) {
     const OwnedString valid(TRY_NEW(utf8_escape_invalid(text))); // there are paths in it
-    if (strlen(valid.get()) > BUS_ANSWER_MAX && cv_bus_is_bus_client(cv_bus_message_get_bus(message)) > 0)
+    if (is_too_large(message, strlen(valid.get())))
         return cv_bus_reply_method_errorf(message, "org.freedesktop.DBus.Error.LimitsExceeded",
                                           "The dump is too large for the bus, ask for it as a descriptor.");
     return cv_bus_reply_method_return(message, "s", valid.get());

@@ -387,7 +387,8 @@ struct ManagerSubscribers : ManagerOnBus {
         std::string answer;
         do // the manager may still have to get its name
             answer = text_of(
-                call(client.get(), BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", method, types, values...).get());
+                call(client.get(), BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", method, types, values...)
+                    .get());
         while (answer.starts_with("ServiceUnknown"));
         return answer;
     }
@@ -404,6 +405,29 @@ TEST_F(ManagerSubscribers, JoinAndLeaveOnce) {
     EXPECT_EQ(cv_bus_track_count(m->subscribed), 0u);
     for (const char *method : {"Subscribe", "Subscribe", "Unsubscribe"})
         EXPECT_EQ(ask(direct, method), "") << "who has a connection of his own hears everything";
+}
+
+// The broker would end the manager's connection.
+TEST_F(ManagerSubscribers, GetNoMoreThanTheBrokerTakes) {
+    ASSERT_EQ(bus_init_api(m), 0);
+    const OwnedBus client = connect_to(broker.address());
+    EXPECT_EQ(ask(client, "Subscribe"), "");
+    OwnedMessage question;
+    ASSERT_EQ(cv_bus_message_new_method_call(client.get(), Out(question), BUS_MANAGER_NAME, BUS_MANAGER_PATH,
+                                             BUS_MANAGER_NAME ".Manager", "ListUnitsByNames"),
+              0);
+    std::vector<char *> names(300000, const_cast<char *>("a.service"));
+    names.push_back(nullptr);
+    ASSERT_GE(cv_bus_message_append_strv(question.get(), names.data()), 0);
+    std::string answer;
+    const auto keep = [](cv_bus_message *message, void *text, cv_bus_error *) {
+        *static_cast<std::string *>(text) = text_of(message);
+        return 1;
+    };
+    ASSERT_GE(cv_bus_call_async(client.get(), nullptr, question.get(), keep, &answer, 0), 0);
+    EXPECT_TRUE(until([&] { return !answer.empty(); }, {client.get()}));
+    EXPECT_EQ(answer, "EMSGSIZE: Message too long");
+    EXPECT_EQ(ask(client, "Unsubscribe"), "");
 }
 
 struct ManagerStrangers : ManagerSubscribers {
