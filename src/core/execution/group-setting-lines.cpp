@@ -27,18 +27,25 @@ int write_watch(const CGroupContext &c, const char *key, FILE *f) {
 
 // ---- Lists of devices: PATH NUMBER ----
 
+// Paths may have blanks.
+OwnedString escape_path(const char *path) { return escape_piece(path, "="); }
+constexpr ExtractFlags WITH_PATHS = EXTRACT_CUNESCAPE | EXTRACT_UNESCAPE_SEPARATORS;
+
 template <auto links, typename Item>
 int write_devices(Item *head, uint64_t Item::*number, const char *key, FILE *f, bool all = true) {
     for (const Item *item : each_in_list<links>(head))
-        if (all || item->*number != CGROUP_LIMIT_MAX)
-            TRY(serialize_item_format(f, key, "%s %lu", item->path, item->*number));
+        if (all || item->*number != CGROUP_LIMIT_MAX) {
+            const OwnedString path = TRY_NEW(escape_path(item->path));
+            TRY(serialize_item_format(f, key, "%s %lu", path.get(), item->*number));
+        }
     return 0;
 }
 
 template <auto links, typename Item>
 int read_device(Item *&head, uint64_t Item::*number, const char *value, Item defaults = {}) {
     OwnedString path, text;
-    if (TRY(extract_many_words(&value, nullptr, 0, Out(path), Out(text), nullptr)) != 2 || !is_empty(value))
+    if (TRY(extract_many_words(&value, nullptr, WITH_PATHS, Out(path), Out(text), nullptr)) != 2 ||
+        !is_empty(value))
         return -EINVAL;
     uint64_t parsed;
     TRY(safe_atollu(text.get(), &parsed));
@@ -54,14 +61,15 @@ int write_limits(const CGroupContext &c, const char *family, FILE *f) {
                 continue;
             const OwnedString key = TRY_NEW(
                 strjoin(family, cgroup_io_limit_type_to_string(static_cast<CGroupIOLimitType>(type))));
-            TRY(serialize_item_format(f, key.get(), "%s %lu", item->path, item->limits[type]));
+            const OwnedString path = TRY_NEW(escape_path(item->path));
+            TRY(serialize_item_format(f, key.get(), "%s %lu", path.get(), item->limits[type]));
         }
     return 0;
 }
 
 int read_limit(CGroupContext &c, const char *value) {
     OwnedString name, path, text;
-    if (TRY(extract_many_words(&value, "= ", 0, Out(name), Out(path), Out(text), nullptr)) != 3 ||
+    if (TRY(extract_many_words(&value, "= ", WITH_PATHS, Out(name), Out(path), Out(text), nullptr)) != 3 ||
         !is_empty(value))
         return -EINVAL;
     const CGroupIOLimitType type = cgroup_io_limit_type_from_string(name.get());
@@ -74,14 +82,16 @@ int read_limit(CGroupContext &c, const char *value) {
 }
 
 int write_device_access(const CGroupContext &c, const char *key, FILE *f) {
-    for (const CGroupDeviceAllow *item : each_in_list<&CGroupDeviceAllow::device_allow>(c.device_allow))
-        TRY(serialize_item_format(f, key, "%s %s", item->path,
+    for (const CGroupDeviceAllow *item : each_in_list<&CGroupDeviceAllow::device_allow>(c.device_allow)) {
+        const OwnedString path = TRY_NEW(escape_path(item->path));
+        TRY(serialize_item_format(f, key, "%s %s", path.get(),
                                   cgroup_device_permissions_to_string(item->permissions)));
+    }
     return 0;
 }
 int read_device_access(CGroupContext &c, const char *value) {
     OwnedString path, letters;
-    if (TRY(extract_many_words(&value, nullptr, 0, Out(path), Out(letters), nullptr)) == 0)
+    if (TRY(extract_many_words(&value, nullptr, WITH_PATHS, Out(path), Out(letters), nullptr)) == 0)
         return -EINVAL;
     CGroupDevicePermissions permissions = {};
     if (!is_empty(letters.get())) {
@@ -109,14 +119,15 @@ int read_prefix(Set **prefixes, const char *value) {
 
 int write_programs(const CGroupContext &c, const char *key, FILE *f) {
     for (const CGroupBPFForeignProgram *program :
-         each_in_list<&CGroupBPFForeignProgram::programs>(c.bpf_foreign_programs))
-        TRY(serialize_item_format(f, key, "%u %s", static_cast<unsigned>(program->attach_type),
-                                  program->bpffs_path));
+         each_in_list<&CGroupBPFForeignProgram::programs>(c.bpf_foreign_programs)) {
+        const OwnedString path = TRY_NEW(escape_path(program->bpffs_path));
+        TRY(serialize_item_format(f, key, "%u %s", static_cast<unsigned>(program->attach_type), path.get()));
+    }
     return 0;
 }
 int read_program(CGroupContext &c, const char *value) {
     OwnedString type_text, path;
-    if (TRY(extract_many_words(&value, nullptr, 0, Out(type_text), Out(path), nullptr)) != 2 ||
+    if (TRY(extract_many_words(&value, nullptr, WITH_PATHS, Out(type_text), Out(path), nullptr)) != 2 ||
         !is_empty(value))
         return -EINVAL;
     unsigned type;
