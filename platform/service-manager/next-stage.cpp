@@ -122,10 +122,9 @@ static void leave_signals_to(bool is_manager) {
 }
 
 static int execute(const char *path, char **old_arguments, const KeptState *state, bool switched_root) {
+    // Behind a "--" an option is none, so these come before the others.
     OwnedStrings arguments;
-    for (const char *argument : each_string(old_arguments))
-        if (!is_about_state(argument))
-            TRY(strv_extend(InOut(arguments), argument));
+    TRY(strv_extend(InOut(arguments), old_arguments[0]));
     if (switched_root)
         TRY(strv_extend(InOut(arguments), "--switched-root"));
     if (state) {
@@ -135,6 +134,9 @@ static int execute(const char *path, char **old_arguments, const KeptState *stat
         TRY(fd_cloexec(fileno(state->lines.get()), false));
         TRY(fdset_cloexec(state->fds.get(), false));
     }
+    for (const char *argument : each_string(old_arguments + 1))
+        if (!is_about_state(argument))
+            TRY(strv_extend(InOut(arguments), argument));
     leave_signals_to(state);
     (void) execv(path, arguments.get());
     return -errno;

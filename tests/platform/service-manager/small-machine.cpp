@@ -90,7 +90,7 @@ static void mount_groups(const std::vector<std::string> &hierarchies) {
         mount_new("tmpfs", shared, "mode=1777");
     must("passing on mounts", mount(nullptr, "/", nullptr, MS_SHARED | MS_REC, nullptr)); // as on any machine
     const char *const arguments[] = {"corvane", "--log-target=console", "--log-level=debug",
-                                     "--show-status=no", nullptr};
+                                     "--show-status=no", "--", "splash", nullptr}; // a word for the kernel
     const char *const environment[] = {"container=test", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", nullptr};
     must("the manager", execve("/usr/lib/corvane/corvane", const_cast<char **>(arguments),
                                const_cast<char **>(environment)));
