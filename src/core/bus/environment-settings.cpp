@@ -147,13 +147,15 @@ static int set_stream(const TransientSetting &setting, ExecContext *c) {
 
 static int set_input_data(const TransientSetting &setting, ExecContext *c) {
     constexpr size_t most = 64 * 1024 * 1024;
-    constexpr size_t piece = 384 * 1024; // becomes a line that the reader of the file still takes
+    constexpr size_t piece = 384 * 1024;             // becomes a line that the reader of the file still takes
     constexpr const char *key = "StandardInputData"; // text arrives as bytes, too
     if (!setting.is(key) && !setting.is("StandardInputText"))
         return 0;
     const void *data;
     size_t size;
     TRY(cv_bus_message_read_array(setting.message, 'y', &data, &size));
+    if (size > most || c->stdin_data_size > most - size)
+        return -E2BIG;
     if (!setting.applies())
         return 1;
     if (size == 0) {
@@ -163,8 +165,6 @@ static int set_input_data(const TransientSetting &setting, ExecContext *c) {
         setting.write_line(key, "");
         return 1;
     }
-    if (size > most || c->stdin_data_size > most - size)
-        return -E2BIG;
     c->stdin_data = TRY_NEW(realloc(c->stdin_data, c->stdin_data_size + size));
     memcpy(static_cast<char *>(c->stdin_data) + c->stdin_data_size, data, size);
     c->stdin_data_size += size;

@@ -30,14 +30,18 @@ struct RuleNames {
 
 // ---- System calls ----
 
+// Only calls that aren't allowed can have an error of their own.
+static int split_entry(const char *entry, bool allow, OwnedString &name, int *error) {
+    TRY(parse_syscall_and_errno(entry, Out(name), error));
+    return allow && *error >= 0 ? -EINVAL : 0;
+}
+
 static int add_system_call(const TransientSetting &setting, const char *entry, bool takes_errors, bool invert,
                            Hashmap *calls, bool is_allow_list) {
     OwnedString name;
     int error = -1;
     if (takes_errors)
-        TRY(parse_syscall_and_errno(entry, Out(name), &error));
-    if (!invert && error >= 0)
-        return -EINVAL;
+        TRY(split_entry(entry, !invert, name, &error));
     return seccomp_parse_syscall_filter(name ? name.get() : entry, error, calls,
                                         SECCOMP_PARSE_LOG | SECCOMP_PARSE_PERMISSIVE |
                                             flag_if(invert, SECCOMP_PARSE_INVERT) |
@@ -51,6 +55,12 @@ static int set_system_calls(const TransientSetting &setting, ExecContext *c) {
         return 0;
     RuleNames rule;
     TRY(rule.read(setting));
+    for (const char *entry : each_string(rule.names)) {
+        OwnedString name;
+        int error;
+        if (filters)
+            TRY(split_entry(entry, rule.allow, name, &error));
+    }
     if (!setting.applies())
         return 1;
 
@@ -79,12 +89,14 @@ static int set_architectures(const TransientSetting &setting, ExecContext *c) {
         return 0;
     OwnedStrings names;
     TRY(setting.read_words(names));
+    uint32_t id;
+    for (const char *name : each_string(names))
+        TRY(seccomp_arch_from_string(name, &id));
     if (!setting.applies())
         return 1;
     if (strv_is_empty(names.get()))
         c->syscall_archs = set_free(c->syscall_archs);
     for (const char *name : each_string(names)) {
-        uint32_t id;
         TRY(seccomp_arch_from_string(name, &id));
         TRY(set_ensure_put(&c->syscall_archs, nullptr, number_pointer(id + 1)));
     }
@@ -98,6 +110,8 @@ static int set_address_families(const TransientSetting &setting, ExecContext *c)
         return 0;
     RuleNames rule;
     TRY(rule.read(setting));
+    for (const char *name : each_string(rule.names))
+        TRY(af_from_name(name));
     if (!setting.applies())
         return 1;
     if (rule.empty()) {
