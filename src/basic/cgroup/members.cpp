@@ -240,9 +240,11 @@ int cg_kill_recursive(const char *path, int signal, CGroupFlags flags, Set *sign
     r = meet_subgroups("_corvane", path, flags, r, [&](const char *subgroup) {
         return cg_kill_recursive(subgroup, signal, flags, signalled, log, userdata);
     });
-    // The kernel also reaches those that this walk didn't.
-    if (r < 0 && signal == SIGKILL && !((flags & CGROUP_IGNORE_SELF) && is_inside(path)) &&
-        cg_kill_kernel_sigkill(path) >= 0)
-        return 1;
-    return r;
+    if (r >= 0)
+        return r;
+    // Only the kernel reaches those that lie too deep for this walk, and then nobody may have been there.
+    const bool populated = cg_is_empty_recursive("_corvane", path) <= 0;
+    const bool killed = signal == SIGKILL && !((flags & CGROUP_IGNORE_SELF) && is_inside(path)) &&
+                        cg_kill_kernel_sigkill(path) >= 0;
+    return killed || r == -ENAMETOOLONG ? populated : r;
 }

@@ -235,9 +235,12 @@ TEST(GroupMembers, NobodyHidesInDeepGroups) {
         std::string deep = "/a";
         for (int i = 0; i < 110; i++)
             deep += "/b";
+        make_group(deep);
+        for (const int signal : {SIGTERM, SIGKILL}) // there is nobody to wait for
+            EXPECT_EQ(cg_kill_recursive("/a", signal, CGROUP_IGNORE_SELF, nullptr, nullptr, nullptr), 0);
         const pid_t child = start_in_group(deep);
-        EXPECT_EQ(cg_kill_recursive("/a", SIGTERM, CGROUP_IGNORE_SELF, nullptr, nullptr, nullptr),
-                  -ENAMETOOLONG);
+        EXPECT_EQ(cg_kill_recursive("/a", SIGTERM, CGROUP_IGNORE_SELF, nullptr, nullptr, nullptr), 1);
+        EXPECT_EQ(kill(child, 0), 0);
         EXPECT_EQ(cg_kill_recursive("/a", SIGKILL, CGROUP_IGNORE_SELF, nullptr, nullptr, nullptr), 1);
         EXPECT_EQ(signal_that_ended(child), SIGKILL);
     });
