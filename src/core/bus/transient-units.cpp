@@ -14,6 +14,7 @@
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-dependencies.h"
 #include "core/units/unit-starting.h"
+#include "core/units/unit-states.h"
 #include "shared/config/start-conditions.h"
 
 #include <linux/capability.h>
@@ -290,7 +291,9 @@ int bus_unit_set_properties(Unit *u, cv_bus_message *message, UnitWriteFlags fla
                              : cv_bus_error_set_errnof(error, n, "Failed to set unit properties: %m");
     if (commit && n > 0 && UNIT_VTABLE(u)->bus_commit_properties) {
         unit_invalidate_cgroup_members_masks(u);
-        UNIT_VTABLE(u)->bus_commit_properties(u);
+        // A unit at rest has no control group: it gets one when it starts.
+        if (u->cgroup_realized || !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)))
+            UNIT_VTABLE(u)->bus_commit_properties(u);
     }
     if (u->unwritten_setting < 0)
         return cv_bus_error_set_errnof(error, u->unwritten_setting,

@@ -65,6 +65,7 @@ TEST(GroupPrograms, FollowTheSettings) {
             "IPAddressDeny=any\nDevicePolicy=closed\nSocketBindDeny=any\nRestrictNetworkInterfaces=~lo\n";
         machine.unit("file.service", closed);
         machine.unit("bus.service", closed);
+        machine.unit("at-rest.service", open);
         machine.boot("file.service bus.service");
         EXPECT_TRUE(machine.logs("default.target: Job"));
         expect_allowed(machine, "file.service", "");
@@ -79,6 +80,8 @@ TEST(GroupPrograms, FollowTheSettings) {
             call("SetUnitProperties", "sba(sv)", "bus.service", 1, 4, "DevicePolicy", "s", "auto",
                  "IPAddressDeny", "a(iayu)", 0, "SocketBindDeny", "a(iiqq)", 0, "RestrictNetworkInterfaces",
                  "(bas)", 1, 0);
+            call("SetUnitProperties", "sba(sv)", "at-rest.service", 1, 1, "TasksMax", "t", uint64_t{9});
+            EXPECT_EQ(access("/sys/fs/cgroup/system.slice/at-rest.service", F_OK), -1);
         });
         expect_allowed(machine, "bus.service", "sbd");
     });
