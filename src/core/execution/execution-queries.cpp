@@ -3,6 +3,7 @@
 #include "basic/containers/key-hashing.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/ownership.h"
+#include "basic/files/proc-descriptor.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"
@@ -369,6 +370,10 @@ void exec_context_revert_tty(ExecContext *c) {
         return static_cast<void>(log_warning_errno(errno, "Failed to stat TTY '%s', ignoring: %m", path));
     if (!S_ISCHR(status.st_mode))
         return log_warning("Configured TTY '%s' is not actually a character device, ignoring.", path);
+    // Everybody needs /dev/null as it is.
+    const OwnedFd device(fd_reopen(fd.get(), O_RDONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
+    if (device && !isatty(device.get()))
+        return log_warning("Configured TTY '%s' is not actually a terminal, ignoring.", path);
     static constexpr gid_t tty_group = 5;
     const int r = fchmod_and_chown_with_fallback(fd.get(), nullptr, 0620, 0, tty_group);
     if (r < 0)

@@ -6,14 +6,18 @@
 #include "basic/terminal/terminal-device.h"
 #include "basic/text/string-vector.h"
 #include "tests/support/pseudo-terminal.h"
+#include "tests/support/scratch-folder.h"
 
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <gmock/gmock.h>
 #include <string>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/sysmacros.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -133,6 +137,23 @@ TEST(ExecTerminal, IsResetAndGetsItsSize) {
     EXPECT_EQ(size.ws_col, 77);
     ASSERT_EQ(tcgetattr(program, &mode), 0);
     EXPECT_TRUE((mode.c_lflag & ECHO) && (mode.c_lflag & ICANON));
+}
+
+// A mistyped path must not take /dev/null away from everybody. This is a node of the test's own.
+TEST(ExecTerminal, OnlyTerminalsAreTakenBack) {
+    const ScratchFolder folder;
+    const std::string path = folder.path("null");
+    if (mknod(path.c_str(), S_IFCHR | 0600, makedev(1, 3)) < 0 || access(path.c_str(), W_OK) < 0 ||
+        !std::ofstream(path))
+        GTEST_SKIP() << "needs a device node";
+    chmod(path.c_str(), 0666);
+    Context c;
+    c.tty_path = strdup(path.c_str());
+    c.tty_reset = true;
+    exec_context_revert_tty(&c);
+    struct stat status;
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0666u);
 }
 
 TEST(ExecDump, ShowsWhatWasSet) {
