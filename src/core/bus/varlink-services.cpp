@@ -22,6 +22,9 @@ static constexpr char oom_daemon_address[] = "/run/corvane/oom/io.corvane.Manage
 
 static constexpr size_t CALL_SIZE_MAX = 16 << 10; // a name and a number
 
+// Anybody may call, and without end: callers take turns with the manager's jobs.
+static constexpr int64_t SERVER_PRIORITY = CV_EVENT_PRIORITY_IDLE;
+
 static Manager *manager_of(void *manager) { return static_cast<Manager *>(manager); }
 
 // ---- Which groups may be ended under memory pressure ----
@@ -171,7 +174,7 @@ static int serve(Manager *m) {
             TRY(listen_at(m, server.get(), address));
         varlink_server_refuse_fds(server.get());
     }
-    const int r = varlink_server_attach_event(server.get(), m->event, CV_EVENT_PRIORITY_NORMAL);
+    const int r = varlink_server_attach_event(server.get(), m->event, SERVER_PRIORITY);
     if (r < 0)
         return log_error_errno(r, "Failed to attach varlink connection to event loop: %m");
     m->varlink_server = server.release();

@@ -613,7 +613,7 @@ int varlink_server_deserialize_one(VarlinkServer *server, const char *value, FDS
         return log_oom_debug();
     socket->address = address.release();
     socket->fd = fdset_remove(fds, fd);
-    const int r = varlink_server_add_socket_event_source(socket.get(), CV_EVENT_PRIORITY_NORMAL);
+    const int r = varlink_server_add_socket_event_source(socket.get(), server->event_priority);
     if (r < 0)
         return log_debug_errno(r, "Failed to add VarlinkServerSocket event source to the event loop: %m");
     start_listening(static_cast<OwnedServerSocket &&>(socket));

@@ -571,3 +571,32 @@ TEST(ServiceManager, KeepsServicesWithinTheirLimits) {
         },
         {"none,name=corvane", "cpu", "cpuacct", "blkio", "memory", "devices", "pids"});
 }
+
+// Anybody may ask for the users that it made for services.
+TEST(ServiceManager, StartsUnitsWhileSomebodyCallsItWithoutEnd) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("hello.service", "[Service]\n" + shell("echo hello > /srv/hello"));
+        machine.boot("");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([] {
+            if (fork() == 0) {
+                constexpr char call[] = R"({"method":"org.varlink.service.GetInfo"})";
+                char answer[4096];
+                const sockaddr_un address = {AF_UNIX, "/run/corvane/userdb/io.corvane.DynamicUser"};
+                int links[20];
+                for (int &link : links) {
+                    link = socket(AF_UNIX, SOCK_STREAM, 0);
+                    if (connect(link, reinterpret_cast<const sockaddr *>(&address), sizeof address) < 0)
+                        _exit(1);
+                }
+                for (;;)
+                    for (const int link : links) {
+                        (void) send(link, call, sizeof call, MSG_DONTWAIT);
+                        (void) recv(link, answer, sizeof answer, MSG_DONTWAIT);
+                    }
+            }
+            call_manager("StartUnit", "ss", "hello.service", "replace");
+        });
+        EXPECT_TRUE(machine.writes("hello", "hello"));
+    });
+}
