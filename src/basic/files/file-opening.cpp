@@ -31,7 +31,7 @@ int xopenat(int dir_fd, const char *path, int open_flags, XOpenFlags flags, mode
     check(dir_fd >= 0 || dir_fd == AT_FDCWD);
     if (is_empty(path)) {
         check((open_flags & (O_CREAT | O_EXCL)) != (O_CREAT | O_EXCL));
-        return fd_reopen(dir_fd, open_flags & ~O_NOFOLLOW);
+        return fd_reopen(dir_fd, open_flags & ~(O_NOFOLLOW | O_CREAT)); // it exists
     }
 
     const bool labels = (open_flags & O_CREAT) && (flags & XOPEN_LABEL);

@@ -159,7 +159,8 @@ TEST_F(SafeLookup, ParentsAndMissingDirectories) {
         EXPECT_STREQ(path.get(), "n1/n2");
         EXPECT_EQ(faccessat(parent.get(), "n2/n3", F_OK, 0), 0) << same;
     }
-    const OwnedFd start(chase_and_openat(root.get(), "n1/..", ChaseFlags{}, O_DIRECTORY | O_CLOEXEC, nullptr));
+    const OwnedFd start(
+        chase_and_openat(root.get(), "n1/..", ChaseFlags{}, O_CREAT | O_DIRECTORY | O_CLOEXEC, nullptr));
     EXPECT_EQ(faccessat(start.get(), "n1", F_OK, 0), 0);
 }
 
