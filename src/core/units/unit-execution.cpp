@@ -109,19 +109,23 @@ int unit_setup_exec_runtime(Unit *u) {
     if (*runtime && ((*runtime)->shared || (*runtime)->dynamic_creds))
         return 0;
 
-    Owned<ExecSharedRuntime, exec_shared_runtime_unref> shared;
-    if (TRY(join_shared_runtime(u, c, Out(shared))) == 0)
-        TRY(exec_shared_runtime_acquire(u->manager, c, u->id, true, Out(shared)));
+    ExecSharedRuntime *shared = nullptr;
+    OnExit drop_shared([&] { // with new directories; those of processes that outlived a reload stay
+        (MANAGER_IS_RELOADING(u->manager) ? exec_shared_runtime_unref : exec_shared_runtime_destroy)(shared);
+    });
+    if (TRY(join_shared_runtime(u, c, &shared)) == 0)
+        TRY(exec_shared_runtime_acquire(u->manager, c, u->id, true, &shared));
     Owned<DynamicCreds, dynamic_creds_unref> credentials;
     if (c->dynamic_user)
         TRY(dynamic_creds_make(u->manager, c->user, c->group, Out(credentials)));
     if (*runtime) { // of which a reload left only the copy of the root
-        (*runtime)->shared = shared.release();
+        (*runtime)->shared = shared;
+        drop_shared.dismiss();
         (*runtime)->dynamic_creds = credentials.release();
         return 0;
     }
-    const int r = TRY(exec_runtime_make(u, c, shared.get(), credentials.get(), runtime));
-    (void) shared.release();
+    const int r = TRY(exec_runtime_make(u, c, shared, credentials.get(), runtime));
+    drop_shared.dismiss();
     (void) credentials.release();
     return r;
 }
