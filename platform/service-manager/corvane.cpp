@@ -225,8 +225,9 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
     r = manager_startup(m.get(), state.get(), fds.get(), nullptr);
     if (r < 0)
         return log_emergency_errno(r, "Failed to start up manager: %m");
-    while (o.switched_root && cv_event_run(m->event, 0) > 0)
-        ; // what ended with the old root has to be known before it can start again
+    // What ended with the old root has to be known before it can start again.
+    while (o.switched_root && m->objective == MANAGER_OK && cv_event_run(m->event, 0) > 0)
+        ;
     if (!state || o.switched_root) {
         r = start_unit(m.get(), first_unit(o));
         if (r < 0)
