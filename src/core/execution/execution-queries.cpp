@@ -327,13 +327,14 @@ static int lock_console_if_free_soon(OwnedFd &ret) {
 
 void exec_context_tty_reset(const ExecContext *c, const ExecParameters *p) {
     check(c);
+    constexpr int open_flags = O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK;
     const char *path = exec_context_tty_path(c);
     OwnedFd opened;
     int fd;
     if (p && p->stdin_fd >= 0 && isatty(p->stdin_fd))
         fd = p->stdin_fd;
     else if (path && (c->tty_path || streams_use_tty(c))) {
-        fd = open_terminal(path, O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK);
+        fd = open_terminal(path, open_flags);
         if (fd < 0)
             return static_cast<void>(log_debug_errno(fd, "Failed to open terminal '%s', ignoring: %m", path));
         opened = OwnedFd(fd);
@@ -346,11 +347,17 @@ void exec_context_tty_reset(const ExecContext *c, const ExecParameters *p) {
         return static_cast<void>(log_debug_errno(locked, "Failed to lock /dev/console: %m"));
     if (locked == 0)
         log_debug("Somebody holds the lock of /dev/console, going on without it.");
-    if (c->tty_vhangup)
-        (void) terminal_vhangup_fd(fd);
+    if (c->tty_vhangup && terminal_vhangup_fd(fd) >= 0) {
+        // That cut off everybody who had it open, also this descriptor.
+        fd = open_terminal(ProcFdPath(fd), open_flags);
+        if (fd < 0)
+            return static_cast<void>(log_debug_errno(fd, "Failed to open terminal again, ignoring: %m"));
+        opened = OwnedFd(fd);
+    }
     if (c->tty_reset)
         (void) reset_terminal_fd(fd, true);
     (void) exec_context_apply_tty_size(c, fd, path);
+    opened.reset(); // a virtual console that is open can't be given back
     if (c->tty_vt_disallocate && path)
         (void) vt_disallocate(path);
 }

@@ -137,6 +137,13 @@ TEST(ExecTerminal, IsResetAndGetsItsSize) {
     EXPECT_EQ(size.ws_col, 77);
     ASSERT_EQ(tcgetattr(program, &mode), 0);
     EXPECT_TRUE((mode.c_lflag & ECHO) && (mode.c_lflag & ICANON));
+
+    c.tty_vhangup = true;
+    c.tty_rows = 44;
+    exec_context_tty_reset(&c, &p);
+    const OwnedFd next_login(open(pty.path().c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC));
+    ASSERT_EQ(ioctl(next_login.get(), TIOCGWINSZ, &size), 0);
+    EXPECT_EQ(size.ws_row, 44);
 }
 
 // A mistyped path must not take /dev/null away from everybody. This is a node of the test's own.
