@@ -169,28 +169,23 @@ static void remove_transient_files(Unit *u) {
 }
 
 static void forget_mount_prefixes(Unit *u) {
-    for (const char *path : keys<char>(u->requires_mounts_for)) {
-        OwnedString prefix = copy_text(path);
-        if (!prefix)
-            continue;
-        path_simplify(prefix.get());
-        for (char *end = prefix.get() + strlen(prefix.get());; end = strrchr(prefix.get(), '/')) {
+    for (char *path : keys<char>(u->requires_mounts_for)) // which are cut: their map goes, too
+        for (char *end = path + strlen(path);; end = strrchr(path, '/')) {
             *end = 0; // the path, its parents, and the root as an empty text
             void *key = nullptr;
             auto *units =
-                static_cast<Set *>(hashmap_get2(u->manager->units_requiring_mounts_for, prefix.get(), &key));
+                static_cast<Set *>(hashmap_get2(u->manager->units_requiring_mounts_for, path, &key));
             if (units) {
                 set_remove(units, u);
                 if (set_isempty(units)) {
-                    hashmap_remove(u->manager->units_requiring_mounts_for, prefix.get());
+                    hashmap_remove(u->manager->units_requiring_mounts_for, path);
                     free(key);
                     set_free(units);
                 }
             }
-            if (!*prefix.get())
+            if (!*path)
                 break;
         }
-    }
     hashmap_free(u->requires_mounts_for);
 }
 
