@@ -388,6 +388,14 @@ static void recheck_others(Unit *u) {
     unit_submit_to_stop_when_unneeded_queue(u);
 }
 
+// Units that mend a failure may need the one that failed, and fail with it at once.
+static void start_on_failure(Unit *u) {
+    if (ratelimit_below(&u->auto_start_stop_ratelimit))
+        unit_start_on_failure(u, "OnFailure=", UNIT_ATOM_ON_FAILURE, u->on_failure_job_mode);
+    else
+        log_unit_warning(u, "Not triggering OnFailure= dependencies since that happened too often recently.");
+}
+
 static void follow_end(const Ended &ended) {
     Unit *u = ended.unit;
     const bool fails_itself = UNIT_VTABLE(u)->job_ended && UNIT_VTABLE(u)->job_ended(u);
@@ -398,7 +406,7 @@ static void follow_end(const Ended &ended) {
                    LOG_MESSAGE("%s: Job %s/%s failed with result '%s'.", u->id, u->id,
                                job_type_to_string(ended.type), job_result_to_string(ended.result)));
         if (!fails_itself)
-            unit_start_on_failure(u, "OnFailure=", UNIT_ATOM_ON_FAILURE, u->on_failure_job_mode);
+            start_on_failure(u);
     }
     unit_submit_to_trigger_notify_queue(u);
     recheck_others(u);

@@ -272,6 +272,23 @@ TEST(ServiceManager, FindsUnitsThatCameLater) {
     });
 }
 
+// The one that mends a failure needs the unit that failed, and so on for ever.
+TEST(ServiceManager, HelpersMayFailWithTheirUnit) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string runs = "[Service]\nExecStart=/bin/sleep 100\n";
+        machine.unit("absent.service", runs);
+        machine.unit("fails.service", "[Unit]\nRequisite=absent.service\nAfter=absent.service\n"
+                                      "OnFailure=mends.service\n" +
+                                          runs);
+        machine.unit("mends.service", "[Unit]\nRequires=fails.service\nAfter=fails.service\n" + runs);
+        machine.boot("fails.service");
+        EXPECT_TRUE(machine.logs("fails.service: Not triggering OnFailure= dependencies"));
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
+    });
+}
+
 // It ends the run of all generators, as their time limit does.
 TEST(ServiceManager, StartsDespiteAGeneratorThatHangs) {
     in_small_machine([](SmallMachine &machine) {
