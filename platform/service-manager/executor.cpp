@@ -30,6 +30,7 @@
 #include "platform/service-manager/unit-directories.h"
 #include "shared/config/open-file-entries.h"
 #include "shared/containers/descriptor-set.h"
+#include "shared/labels/labelled-files.h"
 #include "shared/machine/group-making.h"
 
 #include <getopt.h>
@@ -311,5 +312,6 @@ int main(int argc, char *argv[]) {
         invocation(log_context_new(is_system ? "INVOCATION_ID=" : "USER_INVOCATION_ID=",
                                    c.params.invocation_id_string));
     const LogPrefix prefix(c.params.unit_id);
+    (void) mac_init_lazy(); // whatever is made for the command gets the label of its path
     become_command(c);
 }

@@ -20,6 +20,7 @@
 #include <stddef.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <unistd.h>
 
 static int in_use = -1;
 static enum { UNUSED, LAZY, READY } state;
@@ -28,8 +29,9 @@ static selabel_handle *database;
 static int seen_policy_load;
 
 bool mac_selinux_use() {
+    // Programs that open the library only when they need it needn't do so on most machines.
     if (in_use < 0)
-        in_use = is_selinux_enabled() > 0;
+        in_use = access("/sys/fs/selinux", F_OK) >= 0 && is_selinux_enabled() > 0;
     return in_use;
 }
 void mac_selinux_retest() { in_use = -1; }
