@@ -1,13 +1,16 @@
 #include "core/execution/execution-queries.h"
 
 #include "basic/containers/key-hashing.h"
+#include "basic/files/file-kinds.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/ownership.h"
 #include "basic/files/proc-descriptor.h"
+#include "basic/files/temporary-names.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
+#include "basic/process/child-process.h"
 #include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/kernel-arguments.h"
@@ -23,11 +26,13 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/confinement/system-call-names.h"
+#include "shared/mounts/mount-table.h"
 
 #include <algorithm>
 #include <limits.h>
 #include <sched.h>
 #include <span>
+#include <stdlib.h>
 #include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
@@ -441,6 +446,43 @@ int remove_unit_directory(const char *path, RemoveFlags flags) {
     return rm_rf_at(parent.get(), name.get(), flags);
 }
 
+// In memory an entry takes 20 bytes of its directory's size, and a folder in it is one more link.
+static bool is_removed_soon(const struct stat &status) {
+    return !S_ISDIR(status.st_mode) || (status.st_nlink <= 2 && status.st_size <= 1000 * 20);
+}
+
+static bool has_mounts(const char *path) {
+    return for_each_mount(nullptr, LOG_DEBUG, [&](libmnt_fs *fs) {
+        const char *target = mnt_fs_get_target(fs);
+        return target && path_startswith(target, path) ? 1 : 0;
+    });
+}
+
+// A service can fill its directory with so many files that their removal takes the manager many seconds. They
+// disappear in the background then, and the next run can have a new directory at once.
+static int remove_runtime_directory(const char *path) {
+    OwnedString name, aside;
+    const OwnedFd parent(TRY(open_parent_of_unit_directory(path, Out(name))));
+    struct stat status;
+    if (fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) < 0)
+        return -errno;
+    if (is_removed_soon(status) || fd_is_temporary_fs(parent.get()) <= 0 || has_mounts(path))
+        return rm_rf_at(parent.get(), name.get(), REMOVE_TOP);
+
+    TRY(tempfn_random(name.get(), nullptr, Out(aside)));
+    if (renameat(parent.get(), name.get(), parent.get(), aside.get()) < 0)
+        return -errno;
+    const int needed = parent.get();
+    const int r = safe_fork_full("(cv-rmrf)", nullptr, &needed, 1,
+                                 FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_DETACH, nullptr);
+    if (r > 0)
+        return 0;
+    const int removed = rm_rf_at(parent.get(), aside.get(), REMOVE_TOP);
+    if (r == 0)
+        _exit(removed < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
+    return removed;
+}
+
 static int remove_unit_link(const char *prefix, const char *between, const char *link) {
     const OwnedString path = TRY_NEW(path_join(prefix, between, link));
     OwnedString name;
@@ -457,7 +499,7 @@ int exec_context_destroy_runtime_directory(const ExecContext *c, const char *run
     const ExecDirectory &directory = c->directories[EXEC_DIRECTORY_RUNTIME];
     for (const ExecDirectoryItem &item : std::span(directory.items, directory.n_items)) {
         const OwnedString path = TRY_NEW(path_join(runtime_prefix, between, item.path));
-        (void) remove_unit_directory(path.get(), REMOVE_TOP);
+        (void) remove_runtime_directory(path.get());
         if (between) // a link leads there
             TRY(remove_unit_link(runtime_prefix, nullptr, item.path));
         for (const char *link : each_string(item.symlinks)) {

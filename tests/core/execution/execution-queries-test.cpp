@@ -99,7 +99,8 @@ TEST(ExecQueries, ListAndRemoveDirectories) {
     c.runtime_directory_preserve_mode = EXEC_PRESERVE_YES;
     EXPECT_EQ(exec_context_destroy_runtime_directory(&c, folder), 0);
     EXPECT_FALSE(exists(base / "private/web"));
-    remove_all(base);
+    for (std::error_code error; exists(base);) // in which folders may still be disappearing
+        remove_all(base, error);
 }
 
 TEST(ExecTerminal, KnowsWhoMayUseTheConsole) {
