@@ -73,6 +73,7 @@ int unit_acquire_invocation_id(Unit *u) {
     r = unit_set_invocation_id(u, id);
     if (r < 0)
         return log_unit_error_errno(u, r, "Failed to set invocation ID for unit: %m");
+    unit_unlink_state_files(u); // a direct restart leaves those of the run before
     unit_add_to_dbus_queue(u);
     return 0;
 }

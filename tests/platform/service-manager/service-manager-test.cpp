@@ -89,8 +89,10 @@ TEST(ServiceManager, StartsServicesForSocketsAndTimers) {
 
 TEST(ServiceManager, RestartsWhatFails) {
     in_small_machine([](SmallMachine &machine) {
-        machine.unit("again.service", "[Service]\nRestart=on-failure\nRestartSec=50ms\n" +
-                                          shell("echo run >> /srv/runs; test $$(wc -l < /srv/runs) = 3"));
+        machine.unit("again.service",
+                     "[Service]\nRestart=on-failure\nRestartMode=direct\nRestartSec=50ms\n" +
+                         shell("test $$INVOCATION_ID = $$(readlink /run/corvane/units/invocation:%n) && "
+                               "echo run >> /srv/runs; test $$(wc -l < /srv/runs) = 3"));
         machine.boot("again.service");
         EXPECT_TRUE(machine.writes("runs", "run\nrun\nrun\n"));
         usleep(300000);
