@@ -284,13 +284,14 @@ int unit_cgroup_freezer_action(Unit *u, FreezerAction action) {
     // Nobody could thaw these.
     if (unit_has_name(u, SPECIAL_ROOT_SLICE) || unit_has_name(u, SPECIAL_INIT_SCOPE))
         return freeze ? -EPERM : 0;
-    if (!u->cgroup_realized)
-        return -EBUSY;
+    // What has no group yet would be born frozen in a frozen slice.
     if (Unit *slice = freeze ? nullptr : UNIT_GET_SLICE(u)) {
         const int r = unit_cgroup_freezer_action(slice, FREEZER_THAW);
-        if (r < 0)
+        if (r < 0 && r != -EBUSY)
             return log_unit_error_errno(u, r, "Failed to thaw slice %s of unit: %m", slice->id);
     }
+    if (!u->cgroup_realized)
+        return -EBUSY;
 
     const FreezerState target = freeze ? FREEZER_FROZEN : FREEZER_RUNNING;
     FreezerState kernel = _FREEZER_STATE_INVALID;

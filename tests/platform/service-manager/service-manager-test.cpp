@@ -200,6 +200,20 @@ TEST(ServiceManager, CommandsKeepTheUsualLimitOfFilesAfterAReexecution) {
     });
 }
 
+TEST(ServiceManager, StartsServicesInFrozenSlices) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("old.service", "[Service]\nSlice=cold.slice\nExecStart=/bin/sleep 100\n");
+        machine.unit("new.service", "[Service]\nType=notify\nSlice=cold.slice\nExecStart=" READY_SERVICE "\n");
+        machine.boot("old.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            call_manager("FreezeUnit", "s", "cold.slice");
+            call_manager("StartUnit", "ss", "new.service", "replace");
+        });
+        EXPECT_TRUE(machine.logs("new.service: Changed start -> running"));
+    });
+}
+
 TEST(ServiceManager, StopsCommandsThatWaitForTheOthers) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 1.5\n");
