@@ -383,9 +383,7 @@ static void wake_neighbours(Unit *u) {
 
 static void recheck_others(Unit *u) {
     wake_neighbours(u);
-    unit_submit_to_start_when_upheld_queue(u);
-    unit_submit_to_stop_when_bound_queue(u);
-    unit_submit_to_stop_when_unneeded_queue(u);
+    unit_queue_checks(u, unit_active_state(u)); // they leave out units with jobs
 }
 
 // Units that mend a failure may need the one that failed, and fail with it at once.

@@ -285,8 +285,8 @@ static void act_on_end(Unit *u, UnitActiveState old_state, UnitActiveState new_s
                      reason ? reason.get() : "unit ended");
 }
 
-static void queue_checks(Unit *u, UnitActiveState new_state) {
-    if (is_down(new_state)) {
+void unit_queue_checks(Unit *u, UnitActiveState state) {
+    if (is_down(state)) {
         for (Unit *other : units_over(u, UNIT_ATOM_QUEUE_UNNEEDED_CHECK))
             unit_submit_to_stop_when_unneeded_queue(other);
         for (Unit *other : units_over(u, UNIT_ATOM_QUEUE_BOUND_CHECK))
@@ -294,7 +294,7 @@ static void queue_checks(Unit *u, UnitActiveState new_state) {
         unit_submit_to_start_when_upheld_queue(u);
         unit_add_to_gc_queue(u);
         unit_submit_to_release_resources_queue(u);
-    } else if (is_up(new_state)) {
+    } else if (is_up(state)) {
         for (Unit *other : units_over(u, UNIT_ATOM_QUEUE_UPHELD_CHECK))
             unit_submit_to_start_when_upheld_queue(other);
         unit_submit_to_stop_when_unneeded_queue(u);
@@ -327,7 +327,7 @@ void unit_notify(Unit *u, UnitActiveState old_state, UnitActiveState new_state, 
     unit_submit_to_trigger_notify_queue(u);
     if (is_live)
         act_on_end(u, old_state, new_state);
-    queue_checks(u, new_state);
+    unit_queue_checks(u, new_state);
 }
 
 // ---- The rest ----

@@ -9,6 +9,8 @@ const char *unit_sub_state_to_string(Unit *u);
 void unit_notify(Unit *u, UnitActiveState old_state, UnitActiveState new_state, bool reload_success);
 void unit_start_on_failure(Unit *u, const char *dependency_name, UnitDependencyAtom atom, JobMode job_mode);
 void unit_trigger_notify(Unit *u);
+// Of what the unit's state means for itself and for units that follow it.
+void unit_queue_checks(Unit *u, UnitActiveState state);
 
 bool unit_active_or_pending(Unit *u);
 bool unit_inactive_or_pending(Unit *u);

@@ -160,6 +160,19 @@ TEST(ServiceManager, ServicesEndAsTheyShould) {
     });
 }
 
+TEST(ServiceManager, EndsWhatWaitsForAStartThatFails) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("fails.service", "[Service]\nType=oneshot\n" + shell("sleep 0.3; exit 1"));
+        machine.unit("never.service", "[Unit]\nRequires=fails.service\nAfter=fails.service\n"
+                                      "Wants=helps.service\n[Service]\nExecStart=/bin/sleep 100\n");
+        machine.unit("helps.service", "[Unit]\nStopWhenUnneeded=yes\n[Service]\nExecStart=/bin/sleep 100\n");
+        machine.unit("bound.service", "[Unit]\nBindsTo=never.service\n[Service]\nExecStart=/bin/sleep 100\n");
+        machine.boot("bound.service");
+        EXPECT_TRUE(machine.logs("helps.service: Deactivated successfully."));
+        EXPECT_TRUE(machine.logs("bound.service: Deactivated successfully."));
+    });
+}
+
 TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("stays.service", "[Service]\nType=notify\nExecStart=" READY_SERVICE "\nRestart=always\n"
