@@ -23,6 +23,7 @@
 #include "shared/labels/selinux-labels.h"
 #include "shared/machine/group-making.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 static constexpr char hierarchy[] = "_corvane";
@@ -40,12 +41,21 @@ static void report_invalid(const char *assignment, void *userdata) {
                    source->path);
 }
 
+// The kernel gives no command more arguments and variables than these. A service that may write its file
+// could otherwise keep the manager reading, and complaining about, whatever it puts there.
+static constexpr off_t ENVIRONMENT_SIZE_MAX = 6 * 1024 * 1024;
+
 static int merge_file(const Unit *unit, const char *path, OwnedStrings &environment) {
     OwnedStrings assignments;
     OwnedStream file;
     if (path_equal(path, "/dev/null"))
         return 0;
     TRY(fopen_regular(path, nullptr, {}, nullptr, Out(file)));
+    struct stat status;
+    if (fstat(fileno(file.get()), &status) < 0)
+        return -errno;
+    if (status.st_size > ENVIRONMENT_SIZE_MAX)
+        return -E2BIG;
     TRY(load_env_file(file.get(), path, Out(assignments)));
     EnvironmentSource source = {unit, path};
     if (assignments)

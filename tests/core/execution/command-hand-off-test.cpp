@@ -102,8 +102,11 @@ TEST_F(HandOff, FailsWithoutAnEnvironmentFileThatMustBeThere) {
     const ScratchFolder folder;
     const std::string fifo = folder.path("fifo"); // which nobody writes to
     ASSERT_EQ(mkfifo(fifo.c_str(), 0600), 0);
-    for (const auto &[pattern, result] : {std::pair("relative", -EINVAL), std::pair("/nonexistent", -ENOENT),
-                                          std::pair(fifo.c_str(), -EBADFD)}) {
+    const std::string huge = folder.file("huge", ""); // more than any command can take
+    ASSERT_EQ(truncate(huge.c_str(), 100 << 20), 0);
+    for (const auto &[pattern, result] :
+         {std::pair("relative", -EINVAL), std::pair("/nonexistent", -ENOENT),
+          std::pair(fifo.c_str(), -EBADFD), std::pair(huge.c_str(), -E2BIG)}) {
         context.environment_files = strv_free(context.environment_files);
         ASSERT_EQ(strv_extend(&context.environment_files, pattern), 0);
         EXPECT_EQ(spawn(), result);
