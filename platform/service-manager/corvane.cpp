@@ -1,5 +1,6 @@
 // The service manager: process 1 of the machine, or the manager of one user's services. It drives the library
 // and acts on what its loop was ended for.
+#include "basic/cgroup/layout.h"
 #include "basic/files/link-targets.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
@@ -15,6 +16,7 @@
 #include "basic/text/paths.h"
 #include "basic/units/unit-file-index.h"
 #include "basic/users/user-identity.h"
+#include "core/manager/all-units.h"
 #include "core/manager/essential-services.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager-state-lines.h"
@@ -22,6 +24,8 @@
 #include "core/manager/status-output.h"
 #include "core/manager/unit-defaults.h"
 #include "core/settings/setting-parsers.h"
+#include "core/units/unit-starting.h"
+#include "core/units/unit-states.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-error.h"
 #include "libcorvane/cv-id128/identifier.h"
@@ -212,6 +216,17 @@ static const char *first_unit(const Options &o) {
     return o.unit ? o.unit : unit;
 }
 
+// What ended with the old root has to be known before it can start again. Nobody tells of the end of a
+// process that a start was waiting for.
+static void catch_up_with_old_root(Manager *m) {
+    while (m->objective == MANAGER_OK && cv_event_run(m->event, 0) > 0)
+        ;
+    for (Unit *u : all_units(m))
+        if (unit_active_state(u) == UNIT_ACTIVATING && !unit_will_restart(u) && u->cgroup_path &&
+            cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) > 0)
+            (void) unit_stop(u);
+}
+
 static int start_manager(const Options &o, const MachineStart &start, Manager **ret) {
     OwnedStream state;
     OwnedFDSet fds;
@@ -225,9 +240,8 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
     r = manager_startup(m.get(), state.get(), fds.get(), nullptr);
     if (r < 0)
         return log_emergency_errno(r, "Failed to start up manager: %m");
-    // What ended with the old root has to be known before it can start again.
-    while (o.switched_root && m->objective == MANAGER_OK && cv_event_run(m->event, 0) > 0)
-        ;
+    if (o.switched_root)
+        catch_up_with_old_root(m.get());
     if (!state || o.switched_root) {
         r = start_unit(m.get(), first_unit(o));
         if (r < 0)

@@ -370,11 +370,14 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
         const std::string runs = "[Service]\n" + shell("echo run >> /srv/%p; exec sleep 100");
         machine.unit("ends.service", runs);
         machine.unit("stays.service", "[Unit]\nSurviveFinalKillSignal=yes\n" + runs);
-        machine.boot("ends.service stays.service");
+        machine.unit("starts.service", runs + "Type=oneshot\n");
+        machine.boot("ends.service stays.service starts.service");
         EXPECT_TRUE(machine.writes("ends", "run\n"));
         EXPECT_TRUE(machine.writes("stays", "run\n"));
+        EXPECT_TRUE(machine.writes("starts", "run\n"));
         machine.send(SIGRTMIN + 17);
         EXPECT_TRUE(machine.writes("ends", "run\nrun\n"));
+        EXPECT_TRUE(machine.writes("starts", "run\nrun\n"));
         EXPECT_EQ(machine.text("stays"), "run\n");
     });
 }
