@@ -335,11 +335,16 @@ TEST_F(ManagerUnits, CanBeMadeByClients) {
     EXPECT_TRUE(made->job && !beside->job);
 
     // Also when another unit keeps it.
-    load("b.target", "[Unit]\nDefaultDependencies=no\nWants=named.timer\n")->perpetual = true;
-    EXPECT_THAT(start("named.timer", "replace", "c.slice", "Nonsense"), StartsWith("PropertyReadOnly: "));
+    load("b.target", "[Unit]\nDefaultDependencies=no\nWants=named.service\n")->perpetual = true;
+    const auto start_named = [&](bool hold) {
+        return call("StartTransientUnit", "ssa(sv)a(sa(sv))", "named.service", "replace", 3,
+                    "DefaultDependencies", "b", 0, "ExecStart", "a(sasb)", 1, "/bin/true", 1, "true", 0,
+                    "AddRef", "b", int{hold}, 0);
+    };
+    EXPECT_THAT(start_named(true), StartsWith("InvalidArgs: ")); // only clients of a broker can hold units
     work_off_queues();
-    ASSERT_NE(manager_get_unit(m, "named.timer"), nullptr);
-    EXPECT_THAT(start("named.timer", "replace", "c.slice"), Not(StartsWith("UnitExists: ")));
+    ASSERT_NE(manager_get_unit(m, "named.service"), nullptr);
+    EXPECT_THAT(start_named(false), HasSubstr("/job/"));
 }
 
 // ---- Lists ----
