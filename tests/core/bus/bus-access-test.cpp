@@ -8,11 +8,13 @@
 #include "tests/support/captured-output.h"
 
 #include <errno.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <selinux/avc.h>
 #include <selinux/selinux.h>
 #include <string>
 #include <sys/socket.h>
+#include <unistd.h>
 
 // ---- A policy of the test's own: these stand before the library's functions ----
 
@@ -24,6 +26,9 @@ static struct Policy {
 static int (*write_audit)(void *, security_class_t, char *, size_t);
 
 extern "C" {
+int access(const char *path, int mode) noexcept {
+    return policy.in_use && strcmp(path, "/sys/fs/selinux") == 0 ? 0 : faccessat(AT_FDCWD, path, mode, 0);
+}
 int is_selinux_enabled(void) { return policy.in_use; }
 int security_getenforce(void) { return policy.enforcing; }
 int getcon_raw(char **ret) { return *ret = strdup("the_manager"), 0; }
