@@ -466,12 +466,11 @@ static int remove_runtime_directory(const char *path) {
     struct stat status;
     if (fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) < 0)
         return -errno;
-    if (is_removed_soon(status) || fd_is_temporary_fs(parent.get()) <= 0 || has_mounts(path))
+    if (is_removed_soon(status) || fd_is_temporary_fs(parent.get()) <= 0 || has_mounts(path) ||
+        tempfn_random(name.get(), nullptr, Out(aside)) < 0 ||
+        renameat(parent.get(), name.get(), parent.get(), aside.get()) < 0)
         return rm_rf_at(parent.get(), name.get(), REMOVE_TOP);
 
-    TRY(tempfn_random(name.get(), nullptr, Out(aside)));
-    if (renameat(parent.get(), name.get(), parent.get(), aside.get()) < 0)
-        return -errno;
     const int needed = parent.get();
     const int r = safe_fork_full("(cv-rmrf)", nullptr, &needed, 1,
                                  FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_DETACH, nullptr);
