@@ -169,9 +169,18 @@ struct Place {
     UnitsOverEdges::Position other;
 };
 
+// A restart is a stop first, and a start once that is done.
+enum class RestartsAre { Stops, Starts };
+
+static bool runs_before(const Job *a, const Job *b, UnitDependencyAtom order, RestartsAre restarts) {
+    const int r = job_compare(a, b, order);
+    const Job *deciding = order == UNIT_ATOM_BEFORE ? b : a;
+    return restarts == RestartsAre::Starts && deciding->type == JOB_RESTART ? r > 0 : r < 0;
+}
+
 // Follows the jobs in the order in which they will run. -EAGAIN: a job went, and the order changed.
-static int verify_order(Transaction *tr, Job *start, uint32_t generation, OwnedBlock<Place> &path,
-                        cv_bus_error *e) {
+static int verify_order(Transaction *tr, Job *start, uint32_t generation, RestartsAre restarts,
+                        OwnedBlock<Place> &path, cv_bus_error *e) {
     size_t depth = 0;
     for (Job *next = start, *from = nullptr;;) {
         if (next && next->walk_generation != generation) {
@@ -191,8 +200,9 @@ static int verify_order(Transaction *tr, Job *start, uint32_t generation, OwnedB
         if (const Unit *other = *at.other) {
             ++at.other;
             auto *j = hashmap_get<Job>(tr->jobs, other);
-            j = j ? j : other->job;
-            next = j && job_compare(from, j, at.order) < 0 ? j : nullptr;
+            if (!j && restarts == RestartsAre::Stops) // others may be done by then
+                j = other->job;
+            next = j && runs_before(from, j, at.order, restarts) ? j : nullptr;
         } else if (at.order == UNIT_ATOM_BEFORE) {
             at = {from, UNIT_ATOM_AFTER, units_over(from->unit, UNIT_ATOM_AFTER).begin()};
         } else {
@@ -202,10 +212,19 @@ static int verify_order(Transaction *tr, Job *start, uint32_t generation, OwnedB
     }
 }
 
-static int verify_whole_order(Transaction *tr, uint32_t generation, cv_bus_error *e) {
+static int verify_whole_order(Transaction *tr, uint32_t &generation, cv_bus_error *e) {
     OwnedBlock<Place> path;
+    bool restarts = false;
+    generation++;
+    for (Job *head : values<Job>(tr->jobs)) {
+        TRY(verify_order(tr, head, generation, RestartsAre::Stops, path, e));
+        restarts = restarts || head->type == JOB_RESTART;
+    }
+    if (!restarts)
+        return 0;
+    generation++;
     for (Job *head : values<Job>(tr->jobs))
-        TRY(verify_order(tr, head, generation, path, e));
+        TRY(verify_order(tr, head, generation, RestartsAre::Starts, path, e));
     return 0;
 }
 
@@ -399,7 +418,7 @@ int transaction_activate(Transaction *tr, Manager *m, JobMode mode, Set *affecte
     int r;
     do {
         collect_garbage();
-        r = verify_whole_order(tr, ++generation, e);
+        r = verify_whole_order(tr, generation, e);
     } while (r == -EAGAIN);
     if (r < 0) {
         log_warning("Requested transaction contains an unfixable cyclic ordering dependency: %s",

@@ -98,11 +98,15 @@ TEST_F(JobsByHand, ACycleOfNeededJobsIsRefused) {
     link(a, UNIT_AFTER, b);
     link(b, UNIT_AFTER, c);
     link(c, UNIT_AFTER, a);
-    Job *anchor = job(a, JOB_START);
-    job(b, JOB_START, anchor);
-    job(c, JOB_START, anchor);
-    EXPECT_EQ(transaction_activate(tr.get(), m, JOB_REPLACE, nullptr, &error), -EDEADLK);
-    EXPECT_STREQ(error.name, "org.freedesktop.corvane1.TransactionOrderIsCyclic");
+    for (const JobType type : {JOB_START, JOB_RESTART}) { // which ends with a start
+        tr.reset(transaction_new(false));
+        Job *anchor = job(a, type);
+        job(b, JOB_START, anchor);
+        job(c, JOB_START, anchor);
+        cv_bus_error_free(&error);
+        EXPECT_EQ(transaction_activate(tr.get(), m, JOB_REPLACE, nullptr, &error), -EDEADLK);
+        EXPECT_STREQ(error.name, "org.freedesktop.corvane1.TransactionOrderIsCyclic");
+    }
 }
 
 TEST_F(JobsByHand, AStopSpreadsOverItsDependencies) {
