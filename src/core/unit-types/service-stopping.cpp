@@ -255,14 +255,17 @@ void service_enter_restart(Service *s) {
 }
 
 // The job of a restart may end without a start, as when a required unit fails: then nothing else is to come.
+// A stop that held up a restart may end without having stopped anything: then the restart is due.
 bool service_job_ended(Unit *u) {
     Service *s = as<Service>(u);
-    if (s->state != SERVICE_AUTO_RESTART_QUEUED || u->job)
+    const bool was_held_up = s->state == SERVICE_AUTO_RESTART &&
+                             cv_event_source_get_enabled(s->timer_event_source, nullptr) == CV_EVENT_OFF;
+    if (u->job || (s->state != SERVICE_AUTO_RESTART_QUEUED && !was_held_up))
         return false;
     const int r = unit_arm_timer(u, &s->timer_event_source, true, 0, service_dispatch_timer);
     if (r < 0)
         log_unit_warning_errno(u, r, "Failed to install timer: %m");
-    return r >= 0 && s->result != SERVICE_SUCCESS;
+    return r >= 0 && !was_held_up && s->result != SERVICE_SUCCESS;
 }
 
 bool service_will_restart(Unit *u) {

@@ -301,6 +301,25 @@ TEST(ServiceManager, FindsUnitsThatCameLater) {
     });
 }
 
+TEST(ServiceManager, ARestartOutlivesAStopThatIsCanceled) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("again.service",
+                     "[Service]\nRestart=always\nRestartSec=1500ms\n" + shell("echo run >> /srv/runs"));
+        machine.unit("first.service", "[Unit]\nAfter=again.service\n[Service]\nExecStart=/bin/sleep 100\n"
+                                      "ExecStop=/bin/sleep 2.5\n");
+        machine.boot("again.service first.service");
+        EXPECT_TRUE(machine.logs("again.service: Changed dead-before-auto-restart -> auto-restart"));
+        EXPECT_TRUE(machine.logs("first.service: Changed dead -> running"));
+        machine.inside([] {
+            call_manager("StopUnit", "ss", "first.service", "replace");
+            call_manager("StopUnit", "ss", "again.service", "replace"); // waits for the other one
+        });
+        EXPECT_TRUE(machine.logs("again.service: Stop job pending for unit, skipping automatic restart."));
+        machine.inside([] { call_manager("StartUnit", "ss", "again.service", "replace"); });
+        EXPECT_TRUE(machine.writes("runs", "run\nrun\n"));
+    });
+}
+
 // The one that mends a failure needs the unit that failed, and so on for ever.
 TEST(ServiceManager, HelpersMayFailWithTheirUnit) {
     in_small_machine([](SmallMachine &machine) {
