@@ -229,7 +229,8 @@ static void clean_up_after_state(Unit *u, UnitActiveState old_state, UnitActiveS
         u->markers = 0;
         unit_prune_cgroup(u);
         unit_unlink_state_files(u);
-    } else if (old_state != new_state && new_state == UNIT_RELOADING) {
+    } else if (new_state == UNIT_RELOADING && old_state != new_state && !is_down(old_state)) {
+        // A reload that is only read back may have begun before the mark was made.
         u->markers &= ~(1u << UNIT_MARKER_NEEDS_RELOAD);
     }
 }
