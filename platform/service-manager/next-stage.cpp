@@ -86,7 +86,9 @@ struct KeptState {
 
 } // namespace
 
-static int write_state(Manager *m, KeptState &state) {
+static int write_state(Manager *m, const char *next, KeptState &state) {
+    if (access(next, X_OK) < 0) // as while it is being upgraded
+        return -errno;
     TRY(manager_open_serialization(m, Out(state.lines)));
     state.fds = OwnedFDSet(TRY_NEW(fdset_new()));
     if (const rlimit *usual = m->defaults.rlimit[RLIMIT_NOFILE])
@@ -96,13 +98,13 @@ static int write_state(Manager *m, KeptState &state) {
     return fseeko(state.lines.get(), 0, SEEK_SET) < 0 ? -errno : 0;
 }
 
-// Otherwise the manager goes on as it was.
-static bool keep_state(Manager *m, bool switching_root, KeptState &state) {
+// For the next program or root. Otherwise the manager goes on as it was.
+static bool keep_state(Manager *m, bool switching_root, const char *next, KeptState &state) {
     manager_set_switching_root(m, switching_root);
-    const int r = write_state(m, state);
+    const int r = write_state(m, next, state);
     if (r >= 0)
         return true;
-    log_error_errno(r, "Failed to write down the state of all units, going on as before: %m");
+    log_error_errno(r, "Failed to hand all units over to %s, going on as before: %m", next);
     manager_set_switching_root(m, false);
     m->objective = MANAGER_OK;
     return false;
@@ -145,7 +147,7 @@ static int execute(const char *path, char **old_arguments, const KeptState *stat
 void hand_over_to_new_manager(OwnedManager &m, const Program &program) {
     log_info("Reexecuting.");
     KeptState state;
-    if (!keep_state(m.get(), false, state))
+    if (!keep_state(m.get(), false, program.path, state))
         return;
     m.reset();
     must("Failed to execute the new manager", execute(program.path, program.arguments, &state, false));
@@ -176,8 +178,9 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
     const char *const root = !is_empty(chosen.get())                     ? chosen.get()
                              : is_reboot && access(NEXT_ROOT, F_OK) >= 0 ? NEXT_ROOT
                                                                          : nullptr;
+    const char *const next = root ? root : !is_empty(init.get()) ? init.get() : program.path;
     KeptState state;
-    if (!keep_state(m.get(), true, state))
+    if (!keep_state(m.get(), true, next, state))
         return;
     m.reset();
     end_all_processes(); // but for those of units that are to survive
