@@ -75,8 +75,9 @@ void open_session_keyring(const StartedCommand &c) {
 void restrict_file_systems(const StartedCommand &c) {
     if (!exec_context_restrict_filesystems_set(&c.context))
         return;
-    NEED("BPF", c.params.bpf_outer_map_fd < 0 ? -EOPNOTSUPP : 0,
-         "This kernel can't restrict file systems for a unit: %m");
+    // Most kernels are started without that module: no reason to keep the service down.
+    if (c.params.bpf_outer_map_fd < 0)
+        return log_warning("This kernel can't restrict file systems, ignoring RestrictFileSystems=.");
     NEED("BPF",
          lsm_bpf_restrict_filesystems(c.context.restrict_filesystems, c.params.cgroup_id,
                                       c.params.bpf_outer_map_fd, c.context.restrict_filesystems_allow_list),

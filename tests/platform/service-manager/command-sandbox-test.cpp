@@ -183,6 +183,7 @@ TEST(CommandSandbox, EveryCommandOfAUnit) {
               "id -G", "4322 4323\n0\n"},
              {"first-bind", "BindReadOnlyPaths=/srv/a:/mnt\nBindPaths=/srv/b:/mnt\n", "cat /mnt/word",
               "a\n0\n"},
+             {"file-systems", "RestrictFileSystems=~nfs\n", "echo ran", "ran\n0\n"}, // on any kernel
              {"root-is-no-other", "RootDirectory=/\nProtectSystem=strict\n", "echo ran", "ran\n0\n"},
              {"post-in-tree",
               "RootDirectory=/srv/tree\nPermissionsStartOnly=yes\nUser=daemon\nProtectSystem=strict\n"
