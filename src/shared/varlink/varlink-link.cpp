@@ -328,11 +328,11 @@ int varlink_process(Varlink *link) {
 
     const OwnedVarlink keep(varlink_ref(link)); // callbacks may drop the last other reference
     int r = take_one_step(link);
-    if (r >= 0 && link->defer_event_source) {
-        // A connection that got on may get on further without an event at its descriptor.
+    if (link->defer_event_source) {
+        // A connection that got on, or failed, has more to do without an event at its descriptor.
         const int q =
-            cv_event_source_set_enabled(link->defer_event_source, r > 0 ? CV_EVENT_ON : CV_EVENT_OFF);
-        if (q < 0)
+            cv_event_source_set_enabled(link->defer_event_source, r != 0 ? CV_EVENT_ON : CV_EVENT_OFF);
+        if (q < 0 && r >= 0)
             r = varlink_log_errno(link, q, "Failed to enable deferred event source: %m");
     }
     if (r < 0) {

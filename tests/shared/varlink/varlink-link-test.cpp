@@ -330,6 +330,21 @@ TEST_F(VarlinkClient, RunsInAnEventLoop) {
         ASSERT_GE(cv_event_run(loop.get(), USEC_INFINITY), 0);
     EXPECT_EQ(heard, "{\"n\":1}\n");
 
+    // A failure is reported also when the peer keeps the connection open: here, descriptors out of place.
+    ASSERT_EQ(varlink_set_allow_fd_passing_input(link.get(), true), 0);
+    ASSERT_EQ(varlink_invoke(link.get(), "a.M", nullptr), 0);
+    say("{");
+    while (cv_event_run(loop.get(), 0) > 0)
+        ;
+    int standard_input = 0;
+    struct iovec rest = {const_cast<char *>("}"), 2};
+    ASSERT_EQ(send_many_fds_iov_sa(peer.get(), &standard_input, 1, &rest, 1, nullptr, 0, 0), 2);
+    while (cv_event_run(loop.get(), 0) > 0)
+        ;
+    EXPECT_EQ(heard, "{\"n\":1}\n- io.corvane.Disconnected local\n");
+    connect();
+    ASSERT_EQ(varlink_attach_event(link.get(), loop.get(), 0), 0);
+
     // A peer that doesn't read holds up the end of the program only as long as replies may take.
     EXPECT_EQ(varlink_set_relative_timeout(link.get(), 50 * USEC_PER_MSEC), 0);
     const std::string text(4 << 20, 'x');
