@@ -263,6 +263,10 @@ int cv_event_source_set_time(cv_event_source *s, uint64_t usec) {
     check_timer(s);
     check_not_finished(s->event);
     check_origin(s->event);
+    // Connections set theirs before every turn: one that is due must keep its place, or it would be last for
+    // ever.
+    if (s->pending && as<TimeSource>(s)->next == usec)
+        return 0;
     source_set_pending(s, false);
     as<TimeSource>(s)->next = usec;
     event_source_time_prioq_reshuffle(s);

@@ -180,13 +180,13 @@ static bool has_work(const cv_event *e) {
     return event_next_pending(e) || e->need_process_child || event_has_buffered_inotify(e);
 }
 
-// What comes in now can't run before the next pending source when none is more urgent than that one: it found its place
-// in an earlier or in this turn. Then the kernel needn't be asked in every turn, only in each tick, so that the loop's
-// time goes on.
+// What comes in now can't run before the next pending source when none is more urgent than that one, which
+// found its place in an earlier turn. Then the kernel needn't be asked in every turn, only in each tick, so
+// that the loop's time goes on.
 [[gnu::always_inline]] static inline bool next_is_certain(cv_event *e) {
     const cv_event_source *next = event_next_pending(e);
-    return next && next->priority <= e->most_urgent && e->waited && !e->need_process_child &&
-           !event_has_buffered_inotify(e) && !tick_has_passed(e);
+    return next && next->priority <= e->most_urgent && next->pending_iteration < e->iteration && e->waited &&
+           !e->need_process_child && !event_has_buffered_inotify(e) && !tick_has_passed(e);
 }
 
 static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t timeout) {
@@ -399,12 +399,22 @@ static int stop_pending(cv_event_source *s) {
     return 0;
 }
 
+// Deferred work without end is due again in the next turn, behind all that waits already.
+static void take_turns(cv_event *e, cv_event_source *s) {
+    if (s->enabled != CV_EVENT_ON)
+        return;
+    s->pending_iteration = e->iteration + 1;
+    e->pending.sort(s, urgency_of(s));
+}
+
 [[gnu::always_inline]] static inline int source_dispatch(cv_event *e, cv_event_source *s) {
     if (s->rate_limit.interval > 0 && !ratelimit_below(&s->rate_limit)) {
         TRY(event_source_enter_ratelimited(s));
         return 1;
     }
-    if (s->type != SOURCE_DEFER && s->type != SOURCE_EXIT)
+    if (s->type == SOURCE_DEFER)
+        take_turns(e, s);
+    else if (s->type != SOURCE_EXIT)
         TRY(stop_pending(s));
     if (e->post_sources && s->type != SOURCE_POST)
         wake_post_sources(e);

@@ -5,6 +5,7 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <random>
@@ -74,6 +75,27 @@ TEST_F(EventLoop, OneCallbackATurnTheMostUrgentFirst) {
     EXPECT_EQ(cv_event_loop(loop.get()), -EBUSY);
     EXPECT_EQ(cv_event_source_set_enabled(d.get(), CV_EVENT_ON), -ESTALE);
     EXPECT_EQ(cv_event_source_set_enabled(d.get(), CV_EVENT_OFF), 0);
+}
+
+// Connections set a timer before every turn, and defer work as long as there is any.
+cv_event_source *timer_of_connection;
+int prepare_connection(cv_event_source *, void *) {
+    const int r = cv_event_source_set_time(timer_of_connection, 0);
+    return r < 0 ? r : cv_event_source_set_enabled(timer_of_connection, CV_EVENT_ONESHOT);
+}
+
+TEST_F(EventLoop, EquallyUrgentSourcesTakeTurns) {
+    Traced io{"i"}, defer{"d"}, time{"t"};
+    OwnedEventSource i, d, t;
+    ASSERT_EQ(cv_event_add_time(loop.get(), Out(t), CLOCK_MONOTONIC, 0, 0, note_time, &time), 0);
+    ASSERT_EQ(cv_event_add_defer(loop.get(), Out(d), note, &defer), 0);
+    ASSERT_EQ(cv_event_source_set_enabled(d.get(), CV_EVENT_ON), 0);
+    ASSERT_EQ(cv_event_add_io(loop.get(), Out(i), readable.get(), EPOLLIN, note_io, &io), 0);
+    timer_of_connection = t.get();
+    ASSERT_EQ(cv_event_source_set_prepare(i.get(), prepare_connection), 0);
+    const std::string ran = turns(30);
+    for (const char name : {'i', 'd', 't'})
+        EXPECT_GE(std::count(ran.begin(), ran.end(), name), 6) << ran;
 }
 
 TEST_F(EventLoop, AOneShotDescriptorCanBeSwitchedOn) {
