@@ -72,11 +72,13 @@ template <typename Type> usec_t deadline_of_state(const Type *o) {
     return usec_add(o->meta.state_change_timestamp.monotonic, o->timeout_usec);
 }
 
-// After a reload, a command that is still running is watched for the rest of its time.
+// After a reload, a command that is still running is watched, and the unit waits for the rest of its time:
+// also where only others than the command are left to end.
 template <typename Type>
 int resume_control_process(Type *o, cv_event_time_handler on_timeout, usec_t extended = 0) {
     Unit *u = &o->meta;
-    TRY(unit_watch_pidref(u, &o->control_pid, false));
+    if (pidref_is_set(&o->control_pid) && pidref_is_unwaited(&o->control_pid) > 0)
+        TRY(unit_watch_pidref(u, &o->control_pid, false));
     const usec_t deadline = deadline_of_state(o);
     return unit_arm_timer(u, &o->timer_event_source, false, deadline < extended ? extended : deadline,
                           on_timeout);

@@ -396,8 +396,7 @@ int mount_coldplug(Unit *u) {
     check(m->state == MOUNT_DEAD);
     if (m->deserialized_state == m->state)
         return 0;
-    if (pidref_is_set(&m->control_pid) && pidref_is_unwaited(&m->control_pid) > 0 &&
-        mount_has_command(m->deserialized_state))
+    if (mount_has_command(m->deserialized_state))
         TRY(resume_control_process(m, dispatch_timer));
     if (!IN_SET(m->deserialized_state, MOUNT_DEAD, MOUNT_FAILED))
         (void) unit_setup_exec_runtime(u);

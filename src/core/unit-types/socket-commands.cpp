@@ -206,6 +206,17 @@ void socket_sigchld_event(Unit *u, pid_t pid, int code, int status) {
     unit_add_to_dbus_queue(u);
 }
 
+// Processes that earlier commands left behind are no commands: only the group tells of their end.
+void socket_notify_cgroup_empty(Unit *u) {
+    Socket *s = as<Socket>(u);
+    if (pidref_is_set(&s->control_pid))
+        return;
+    if (is_final(s->state))
+        enter_dead(s, SOCKET_SUCCESS);
+    else if (IN_SET(s->state, SOCKET_STOP_PRE_SIGTERM, SOCKET_STOP_PRE_SIGKILL))
+        enter_stop_post(s, SOCKET_SUCCESS);
+}
+
 int socket_dispatch_timer(cv_event_source *source, usec_t, void *socket) {
     Socket *s = static_cast<Socket *>(socket);
     Unit *u = &s->meta;

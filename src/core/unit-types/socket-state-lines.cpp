@@ -250,8 +250,7 @@ int socket_coldplug(Unit *u) {
     const SocketState state = s->deserialized_state;
     if (state == SOCKET_DEAD)
         return 0;
-    if (pidref_is_set(&s->control_pid) && pidref_is_unwaited(&s->control_pid) > 0 &&
-        !IN_SET(state, SOCKET_LISTENING, SOCKET_RUNNING, SOCKET_FAILED))
+    if (!IN_SET(state, SOCKET_LISTENING, SOCKET_RUNNING, SOCKET_FAILED))
         TRY(resume_control_process(s, socket_dispatch_timer, s->extended_timer_usec));
     if (IN_SET(state, SOCKET_START_CHOWN, SOCKET_START_POST, SOCKET_LISTENING, SOCKET_RUNNING))
         warn_of_closed_ports(s);

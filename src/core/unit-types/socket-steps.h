@@ -26,6 +26,7 @@ int socket_clean(Unit *u, unsigned mask);
 int socket_can_start(Unit *u);
 void socket_reset_failed(Unit *u);
 void socket_sigchld_event(Unit *u, pid_t pid, int code, int status);
+void socket_notify_cgroup_empty(Unit *u);
 void socket_set_state(Socket *s, SocketState state);
 void socket_enter_listening(Socket *s);
 void socket_enter_stop_pre(Socket *s, SocketResult f);

@@ -216,6 +216,7 @@ constinit const UnitVTable socket_vtable = {
     .may_gc = [](Unit *u) { return as<Socket>(u)->n_connections == 0; },
     .sigchld_event = socket_sigchld_event,
     .reset_failed = socket_reset_failed,
+    .notify_cgroup_empty = socket_notify_cgroup_empty,
     .bus_set_property = bus_socket_set_property,
     .bus_commit_properties = bus_socket_commit_properties,
     .trigger_notify = socket_trigger_notify,

@@ -271,7 +271,7 @@ int swap_coldplug(Unit *u) {
                                                                : SWAP_DEAD;
     if (state == SWAP_DEAD)
         return 0;
-    if (pidref_is_set(&s->control_pid) && pidref_is_unwaited(&s->control_pid) > 0 && swap_has_command(state))
+    if (swap_has_command(state))
         TRY(resume_control_process(s, dispatch_timer));
     if (state != SWAP_FAILED)
         (void) unit_setup_exec_runtime(u);

@@ -86,3 +86,23 @@ TEST(SocketsAndMounts, SocketsGoOnAfterReloadAndRestart) {
         EXPECT_TRUE(machine.writes("owners", "daemon\ndaemon\n"));
     });
 }
+
+TEST(SocketsAndMounts, SocketsEndWithWhatTheirCommandsLeft) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("quick.socket",
+                     "[Socket]\nListenStream=/run/quick\nExecStartPost=/bin/sh -c 'sleep 100 &'\n");
+        machine.unit("quick.service", "[Service]\nExecStart=/bin/cat\n");
+        machine.unit("stubborn.socket", "[Socket]\nListenStream=/run/stubborn\nTimeoutSec=2\n"
+                                        "ExecStartPost=/bin/sh -c 'trap \"\" TERM; sleep 100 &'\n");
+        machine.unit("stubborn.service", "[Service]\nExecStart=/bin/cat\n");
+        machine.boot("quick.socket stubborn.socket");
+        EXPECT_TRUE(machine.logs("quick.socket: Changed start-post -> listening"));
+        EXPECT_TRUE(machine.logs("stubborn.socket: Changed start-post -> listening"));
+        tell(machine, "StopUnit", "quick.socket");
+        EXPECT_TRUE(machine.logs("quick.socket: Changed final-sigterm -> dead"));
+        tell(machine, "StopUnit", "stubborn.socket");
+        machine.send(SIGHUP);
+        EXPECT_TRUE(machine.logs("stubborn.socket: Changed dead -> final-sigterm"));
+        EXPECT_TRUE(machine.logs("stubborn.socket: Changed final-sigkill -> failed"));
+    });
+}
