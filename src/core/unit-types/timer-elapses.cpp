@@ -198,10 +198,11 @@ void timer_enter_waiting(Timer *t, bool clock_set) {
 
 void timer_time_change(Unit *u) {
     Timer *t = as<Timer>(u);
+    // Set back behind the last time, the clock passes the events in between once more: also when the
+    // triggered unit still runs.
+    t->last_trigger.realtime = std::min(t->last_trigger.realtime, now(CLOCK_REALTIME));
     if (t->state != TIMER_WAITING)
         return;
-    // Set back behind the last time, the clock passes the events in between once more.
-    t->last_trigger.realtime = std::min(t->last_trigger.realtime, now(CLOCK_REALTIME));
     if (t->on_clock_change) {
         log_unit_debug(u, "Time change, triggering activation.");
         timer_enter_running(t);

@@ -26,3 +26,14 @@ TEST_F(Timers, StartAgainWithoutWhatPassedMeanwhile) {
     EXPECT_EQ(UNIT_VTABLE(&t->meta)->start(&t->meta), 1);
     EXPECT_GT(t->next_elapse_realtime, realtime);
 }
+
+// A clock that was far ahead may be set right by the very service.
+TEST_F(Timers, FollowTheClockWhileTheirUnitRuns) {
+    Timer *t = timer("OnCalendar=*:0/10\n");
+    t->state = TIMER_RUNNING;
+    t->last_trigger.realtime = realtime + 1000 * USEC_PER_HOUR;
+    UNIT_VTABLE(&t->meta)->time_change(&t->meta);
+    UNIT_VTABLE(&t->meta)->trigger_notify(&t->meta, load("a.service"));
+    EXPECT_EQ(t->state, TIMER_WAITING);
+    EXPECT_LT(t->next_elapse_realtime, realtime + USEC_PER_HOUR);
+}
