@@ -14,6 +14,7 @@
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
+#include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
 #include "fundamental/result.h"
 #include "shared/config/state-lines.h"
@@ -225,11 +226,13 @@ static bool has_more_events(const Path *p) {
     return false;
 }
 
-static int dispatch_io(cv_event_source *, int, uint32_t events, void *spec) {
+static int dispatch_io(cv_event_source *source, int, uint32_t events, void *spec) {
     PathSpec *s = static_cast<PathSpec *>(spec);
     Path *p = as<Path>(s->unit);
     if (!IN_SET(p->state, PATH_WAITING, PATH_RUNNING))
         return 0;
+    if (unit_stop_pending(s->unit))
+        return cv_event_source_set_enabled(source, CV_EVENT_OFF);
     const int r = path_spec_fd_event(s, events);
     if (r < 0)
         enter_dead(p, PATH_FAILURE_RESOURCES);
@@ -245,7 +248,7 @@ static int dispatch_io(cv_event_source *, int, uint32_t events, void *spec) {
 static void path_trigger_notify(Unit *u, Unit *other) {
     Path *p = as<Path>(u);
     check(!IN_SET(other->load_state, UNIT_STUB, UNIT_MERGED));
-    if (!IN_SET(p->state, PATH_WAITING, PATH_RUNNING))
+    if (!IN_SET(p->state, PATH_WAITING, PATH_RUNNING) || unit_stop_pending(u))
         return;
     if (other->start_limit_hit)
         return enter_dead(p, PATH_FAILURE_UNIT_START_LIMIT_HIT);
@@ -254,6 +257,17 @@ static void path_trigger_notify(Unit *u, Unit *other) {
         return;
     log_unit_debug(u, "Got notified about unit %s.", is_over ? "deactivation" : "activation");
     enter_waiting(p, AfterTheUnit);
+}
+
+// What happened while the path unit was about to stop counts when it goes on after all.
+static bool path_job_ended(Unit *u) {
+    const Path *p = as<Path>(u);
+    for (const PathSpec *s : specs_of(p))
+        if (s->event_source)
+            (void) cv_event_source_set_enabled(s->event_source, CV_EVENT_ON);
+    if (Unit *triggered = p->state == PATH_RUNNING ? triggered_unit(p) : nullptr)
+        unit_submit_to_trigger_notify_queue(triggered);
+    return false;
 }
 
 // ---- Starting and stopping ----
@@ -445,6 +459,7 @@ constinit const UnitVTable path_vtable = {
     .reset_failed = path_reset_failed,
     .bus_set_property = bus_path_set_property,
     .trigger_notify = path_trigger_notify,
+    .job_ended = path_job_ended,
     .can_start = path_can_start,
     .can_transient = true,
     .can_trigger = true,

@@ -259,6 +259,7 @@ void service_enter_restart(Service *s) {
 bool service_job_ended(Unit *u) {
     Service *s = as<Service>(u);
     const bool was_held_up = s->state == SERVICE_AUTO_RESTART &&
+                             service_restart_usec_next(s) != USEC_INFINITY &&
                              cv_event_source_get_enabled(s->timer_event_source, nullptr) == CV_EVENT_OFF;
     if (u->job || (s->state != SERVICE_AUTO_RESTART_QUEUED && !was_held_up))
         return false;

@@ -100,6 +100,29 @@ TEST(ServiceManager, RestartsWhatFails) {
     });
 }
 
+// What comes while they wait for others to stop first isn't lost.
+TEST(ServiceManager, TimersAndPathsGoOnWhenTheirStopIsCanceled) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("tick.timer", "[Timer]\nOnActiveSec=1s\nAccuracySec=1ms\n");
+        machine.unit("tick.service", "[Service]\nType=oneshot\n" + shell("echo tick > /srv/tick"));
+        machine.unit("notes.path", "[Path]\nPathModified=/srv/note\n");
+        machine.unit("notes.service", "[Service]\nType=oneshot\n" + shell("echo noted > /srv/noted"));
+        machine.unit("slow.service", "[Unit]\nRequires=tick.timer notes.path\nAfter=tick.timer notes.path\n"
+                                     "[Service]\nExecStart=/bin/sleep 100\nExecStop=/bin/sleep 100\n");
+        machine.boot("slow.service");
+        EXPECT_TRUE(machine.logs("slow.service: Changed dead -> running"));
+        machine.inside([] {
+            for (const char *unit : {"tick.timer", "notes.path"})
+                call_manager("StopUnit", "ss", unit, "replace");
+        });
+        machine.folder.file("note", "new");
+        EXPECT_TRUE(machine.logs("tick.timer: Timer elapsed."));
+        machine.inside([] { call_manager("ClearJobs", ""); });
+        EXPECT_TRUE(machine.writes("tick", "tick"));
+        EXPECT_TRUE(machine.writes("noted", "noted"));
+    });
+}
+
 TEST(ServiceManager, ActsOnWhatHappens) {
     in_small_machine([](SmallMachine &machine) {
         const std::string result =
@@ -216,7 +239,8 @@ TEST(ServiceManager, CommandsKeepTheUsualLimitOfFilesAfterAReexecution) {
 TEST(ServiceManager, StartsServicesInFrozenSlices) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("old.service", "[Service]\nSlice=cold.slice\nExecStart=/bin/sleep 100\n");
-        machine.unit("new.service", "[Service]\nType=notify\nSlice=cold.slice\nExecStart=" READY_SERVICE "\n");
+        machine.unit("new.service",
+                     "[Service]\nType=notify\nSlice=cold.slice\nExecStart=" READY_SERVICE "\n");
         machine.boot("old.service");
         EXPECT_TRUE(machine.logs("default.target: Job"));
         machine.inside([] {
