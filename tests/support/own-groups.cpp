@@ -8,7 +8,9 @@
 #include <gtest/gtest.h>
 #include <list>
 #include <signal.h>
+#include <stdlib.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -38,8 +40,8 @@ void remove_groups(const std::string &folder) {
 class OwnGroup {
 public:
     explicit OwnGroup(const std::string &root)
-        : root_(root), folder_(root + "/corvane-test-" + std::to_string(getpid())),
-          made_(mkdir(folder_.c_str(), 0755) == 0), joined_(made_ && move_here(folder_)) {}
+        : root_(root), folder_(root + "/corvane-test-XXXXXX"), made_(mkdtemp(folder_.data())),
+          joined_(made_ && chmod(folder_.c_str(), 0755) == 0 && move_here(folder_)) {}
     ~OwnGroup() {
         EXPECT_TRUE(!joined_ || move_here(root_));
         if (made_)
@@ -50,7 +52,8 @@ public:
     explicit operator bool() const { return joined_; }
 
 private:
-    const std::string root_, folder_;
+    const std::string root_;
+    std::string folder_;
     const bool made_, joined_;
 };
 
