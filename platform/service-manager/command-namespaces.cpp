@@ -14,6 +14,7 @@
 #include "core/execution/unit-credentials.h"
 #include "platform/service-manager/unit-directories.h"
 #include "shared/files/copying.h"
+#include "shared/images/image-policy.h"
 #include "shared/images/partition-designators.h"
 #include "shared/images/verity-settings.h"
 
@@ -247,12 +248,13 @@ static void make_mount_namespace(const StartedCommand &c) {
     const bool needs_notify_socket =
         c.params.notify_socket && (c.has_own_root() || is_below_empty_tree(x, c.params.notify_socket));
 
+    const auto policy = [](const ImagePolicy *own) { return own ? own : &image_policy_service; };
     const NamespaceParameters parameters = {
         .runtime_scope = c.params.runtime_scope,
         .root_directory = x.root_image ? nullptr : root_of(c, x.root_directory),
         .root_image = root_of(c, x.root_image),
         .root_image_options = x.root_image_options,
-        .root_image_policy = x.root_image_policy,
+        .root_image_policy = policy(x.root_image_policy),
         .read_write_paths = lists.writable.get(),
         .read_only_paths = x.read_only_paths,
         .inaccessible_paths = x.inaccessible_paths,
@@ -266,7 +268,7 @@ static void make_mount_namespace(const StartedCommand &c) {
         .n_temporary_filesystems = x.n_temporary_filesystems,
         .mount_images = x.mount_images,
         .n_mount_images = x.n_mount_images,
-        .mount_image_policy = x.mount_image_policy,
+        .mount_image_policy = policy(x.mount_image_policy),
         .tmp_dir = x.private_tmp ? tmp.get() : nullptr,
         .var_tmp_dir = x.private_tmp ? var_tmp.get() : nullptr,
         .creds_path = credentials.get(),
@@ -275,7 +277,7 @@ static void make_mount_namespace(const StartedCommand &c) {
         .verity = &proof,
         .extension_images = x.extension_images,
         .n_extension_images = x.n_extension_images,
-        .extension_image_policy = x.extension_image_policy,
+        .extension_image_policy = policy(x.extension_image_policy),
         .extension_directories = x.extension_directories,
         .propagate_dir = is_system ? propagate.get() : nullptr,
         .incoming_dir = is_system ? incoming.get() : nullptr,

@@ -297,14 +297,15 @@ TEST(CommandSandbox, ADiskImageAsRoot) {
              {"usr", "lib", "lib64", "bin", "srv", "home", "proc", "sys", "dev", "run", "tmp"})
             tree.folder(folder);
         tree.file("marker", "from the image\n");
-        const DiskImage disk({{.type = "root", .folder = tree.path()}});
+        const DiskImage disk({{.type = "root", .folder = tree.path()}, {.type = "xbootldr"}});
         ASSERT_TRUE(disk) << disk.problem();
         std::filesystem::copy_file(disk.path(), machine.folder.path("os.raw"));
         machine.unit("a.service", "[Service]\nType=oneshot\nRootImage=/srv/os.raw\nMountAPIVFS=yes\n"
                                   "BindReadOnlyPaths=/usr /lib /lib64 /bin\nBindPaths=/srv\n"
-                                  "ExecStart=/bin/sh -c 'cat /marker > /srv/seen; touch /kept'\n");
+                                  "ExecStart=/bin/sh -c 'cat /marker > /srv/seen; test -e /boot || echo no "
+                                  "boot loader >> /srv/seen; touch /kept'\n");
         machine.boot("a.service");
-        EXPECT_TRUE(machine.writes("seen", "from the image\n"));
+        EXPECT_TRUE(machine.writes("seen", "from the image\nno boot loader\n"));
     });
 }
 
