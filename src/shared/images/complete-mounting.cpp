@@ -20,6 +20,7 @@
 #include <linux/loop.h>
 #include <string.h>
 #include <sys/file.h>
+#include <sys/mount.h>
 
 constexpr char PRIVATE_ROOT[] = "/run/corvane/mount-rootfs";
 
@@ -116,6 +117,11 @@ int verity_dissect_and_mount(int src_fd, const char *src, const char *dest, cons
         return log_debug_errno(r, "Failed to decrypt dissected image: %m");
     if (dest)
         TRY(empty_destination(dest));
+    // Who doesn't mind that the image can't be used must not find a part of it there.
+    OnExit unmount([&] {
+        if (dest)
+            (void) umount_recursive_full(dest, MNT_DETACH, nullptr);
+    });
     // The devices go with the last mount then, and nobody waits for them if one of the next steps fails.
     r = dissected_image_relinquish(image.get());
     if (r < 0)
@@ -132,6 +138,7 @@ int verity_dissect_and_mount(int src_fd, const char *src, const char *dest, cons
                              required_host_os_release_sysext_level, required_host_os_release_confext_level,
                              required_sysext_scope},
                             relaxed));
+    unmount.dismiss();
     if (ret_image)
         *ret_image = image.release();
     return 0;
