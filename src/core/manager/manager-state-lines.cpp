@@ -401,13 +401,18 @@ static bool runs_already(const Unit *u) {
     return u->inactive_exit_timestamp.monotonic > u->inactive_enter_timestamp.monotonic;
 }
 
+// Which blocks a pass reads: a name may have become one more of another unit's, whose own state counts first.
+enum class Blocks { OfUnits, OfOtherNames };
+
 // A unit whose block can't be read keeps what was read so far; the others have blocks of their own.
-static int read_unit(Manager *m, const char *name, FILE *f, FDSet *fds) {
+static int read_unit(Manager *m, const char *name, FILE *f, FDSet *fds, Blocks blocks, bool &ret_left) {
     Unit *u;
     int r = manager_load_unit(m, name, nullptr, nullptr, &u);
     if (r < 0)
         log_notice_errno(r, "Failed to load unit \"%s\", skipping deserialization: %m", name);
-    else if (runs_already(u)) // the name was another unit's, and is one more of this unit's now
+    else if (streq(name, u->id) != (blocks == Blocks::OfUnits))
+        ret_left = true;
+    else if (runs_already(u))
         log_unit_debug(u, "Dropping the former state of %s.", name);
     else {
         r = unit_deserialize_state(u, f, fds);
@@ -418,7 +423,7 @@ static int read_unit(Manager *m, const char *name, FILE *f, FDSet *fds) {
     return r == -ENOMEM ? r : unit_deserialize_state_skip(f);
 }
 
-static int read_units(Manager *m, FILE *f, FDSet *fds) {
+static int read_blocks(Manager *m, FILE *f, FDSet *fds, Blocks blocks, bool &ret_left) {
     for (;;) {
         OwnedString name;
         const int r = read_stripped_line(f, LONG_LINE_MAX, Out(name));
@@ -426,8 +431,19 @@ static int read_units(Manager *m, FILE *f, FDSet *fds) {
             return log_error_errno(r, "Failed to read serialization line: %m");
         if (r == 0)
             return 0;
-        TRY(read_unit(m, name.get(), f, fds));
+        TRY(read_unit(m, name.get(), f, fds, blocks, ret_left));
     }
+}
+
+static int read_units(Manager *m, FILE *f, FDSet *fds) {
+    const off_t start = ftello(f);
+    bool left = false;
+    TRY(read_blocks(m, f, fds, Blocks::OfUnits, left));
+    if (!left)
+        return 0;
+    if (start < 0 || fseeko(f, start, SEEK_SET) < 0)
+        return log_error_errno(errno, "Failed to seek to the units of the serialization: %m");
+    return read_blocks(m, f, fds, Blocks::OfOtherNames, left);
 }
 
 static void log_descriptors(const FDSet *fds) {

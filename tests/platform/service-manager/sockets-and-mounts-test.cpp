@@ -66,9 +66,21 @@ TEST(SocketsAndMounts, SocketsGoOnAfterReloadAndRestart) {
         machine.unit("pipe.socket", "[Socket]\nListenFIFO=/run/pipe\nSocketUser=daemon\n"
                                     "ExecStartPost=/bin/sh -c 'stat -c %%U /run/pipe >> /srv/owners'\n");
         machine.unit("pipe.service", "[Service]\nExecStart=/bin/cat\n");
-        machine.boot("door.socket pipe.socket");
+        std::string sides;
+        for (const std::string side : {"side1", "side2", "side3", "side4"}) {
+            machine.unit(side + ".socket", "[Socket]\nListenStream=/run/" + side + "\n");
+            machine.unit(side + ".service", "[Service]\nExecStart=/bin/cat\n");
+            sides += " " + side + ".socket";
+        }
+        machine.boot("door.socket pipe.socket" + sides);
         EXPECT_TRUE(machine.writes("owners", "daemon\n"));
         EXPECT_TRUE(machine.writes("steps", "1\n2\n"));
+        // What they listened on is over, which doesn't touch the door.
+        for (const char *side : {"side1", "side2", "side3", "side4"}) {
+            EXPECT_TRUE(machine.logs(std::string(side) + ".socket: Changed dead -> listening"));
+            const std::string file = std::string("/etc/corvane/system/") + side + ".socket";
+            EXPECT_EQ(unlink(file.c_str()) | symlink("door.socket", file.c_str()), 0);
+        }
         machine.send(SIGHUP);
         EXPECT_TRUE(machine.logs("door.socket: Changed dead -> start-post"));
         machine.folder.file("go", "");
