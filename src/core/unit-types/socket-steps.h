@@ -37,6 +37,7 @@ int socket_dispatch_io(cv_event_source *source, int fd, uint32_t revents, void *
 // Without a connection: the unit's one service, or the instance that stands for all of them.
 int socket_load_service_unit(Socket *s, int cfd, Unit **ret);
 void socket_trigger_notify(Unit *u, Unit *other);
+void socket_catchup(Unit *u);
 extern const hash_ops peer_address_hash_ops;
 
 // ---- socket-state-lines.cpp, socket-dump.cpp ----

@@ -436,3 +436,10 @@ void socket_trigger_notify(Unit *u, Unit *other) {
     if (state == SERVICE_RUNNING)
         socket_set_state(s, SOCKET_RUNNING);
 }
+
+// After a reload the unit may have another service, which never took the ports and so won't give them back.
+void socket_catchup(Unit *u) {
+    if (as<Socket>(u)->state == SOCKET_RUNNING)
+        for (Unit *other : units_over(u, UNIT_ATOM_TRIGGERS))
+            socket_trigger_notify(u, other);
+}

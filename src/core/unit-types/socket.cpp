@@ -202,6 +202,7 @@ constinit const UnitVTable socket_vtable = {
     .done = socket_done,
     .load = socket_load,
     .coldplug = socket_coldplug,
+    .catchup = socket_catchup,
     .dump = socket_dump,
     .start = socket_start,
     .stop = socket_stop,

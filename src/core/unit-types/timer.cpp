@@ -250,6 +250,14 @@ static int timer_coldplug(Unit *u) {
     return 0;
 }
 
+// After a reload the timer may trigger another unit, whose end would never be told.
+static void timer_catchup(Unit *u) {
+    const Timer *t = as<Timer>(u);
+    Unit *triggered = t->state == TIMER_RUNNING ? triggered_unit(t) : nullptr;
+    if (triggered && !triggered->job)
+        timer_trigger_notify(u, triggered);
+}
+
 static int timer_serialize(Unit *u, FILE *f, FDSet *) {
     const Timer *t = as<Timer>(u);
     (void) serialize_item(f, "state", timer_state_to_string(t->state));
@@ -410,6 +418,7 @@ constinit const UnitVTable timer_vtable = {
     .done = timer_done,
     .load = timer_load,
     .coldplug = timer_coldplug,
+    .catchup = timer_catchup,
     .dump = timer_dump,
     .start = timer_start,
     .stop = timer_stop,

@@ -3,6 +3,8 @@
 #include "core/unit-types/device.h"
 #include "core/unit-types/mount.h"
 #include "core/unit-types/scope.h"
+#include "core/unit-types/socket.h"
+#include "core/unit-types/timer.h"
 #include "core/units/unit-states.h"
 #include "tests/core/support/test-manager.h"
 
@@ -52,6 +54,21 @@ TEST_F(RestoredUnits, AutomountsThatNobodyCanServeAreOver) {
     EXPECT_EQ(UNIT_VTABLE(&a->meta)->coldplug(&a->meta), 0);
     EXPECT_EQ(a->state, AUTOMOUNT_DEAD);
     EXPECT_LT(a->pipe_fd, 0);
+}
+
+// Their files name another unit now, which doesn't run.
+TEST_F(RestoredUnits, TriggersDontWaitForTheEndOfOthers) {
+    add_file("a.service", "[Service]\nExecStart=/bin/true\n");
+    auto *timer = as<Timer>(load("a.timer", "[Timer]\nOnCalendar=daily\n"));
+    auto *socket = as<Socket>(load("a.socket", "[Socket]\nListenStream=/run/a\n"));
+    timer->deserialized_state = TIMER_RUNNING;
+    socket->deserialized_state = SOCKET_RUNNING;
+    for (Unit *u : {&timer->meta, &socket->meta}) {
+        EXPECT_EQ(UNIT_VTABLE(u)->coldplug(u), 0);
+        UNIT_VTABLE(u)->catchup(u);
+    }
+    EXPECT_EQ(timer->state, TIMER_WAITING);
+    EXPECT_EQ(socket->state, SOCKET_LISTENING);
 }
 
 // It waits for the process that gives its group to a user, not for any that it is to take in.
