@@ -23,6 +23,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+// The target may have file systems of its own on the way to the place, which needn't ever answer. The service
+// manager waits meanwhile.
+constexpr unsigned SECONDS_MAX = 10;
+
 namespace {
 
 struct Target {
@@ -83,6 +87,7 @@ template <typename Action> int Target::run(const Action &action) const {
     if (r < 0)
         return log_debug_errno(r, "Failed to fork off: %m");
     if (r == 0) {
+        alarm(SECONDS_MAX);
         r = action();
         if (r < 0)
             (void) !write(errors[1], &r, sizeof r);
