@@ -79,6 +79,18 @@ int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, Disse
     return 0;
 }
 
+// The partition is as it was found then.
+static void leave_mapped_device(DissectedPartition *p, const LoopDevice *loop) {
+    if (!p->decrypted_node)
+        return;
+    free(p->decrypted_node);
+    free(p->decrypted_fstype);
+    p->decrypted_node = p->decrypted_fstype = nullptr;
+    p->protection = {};
+    safe_close(p->mount_node_fd);
+    p->mount_node_fd = loop ? open_partition(p->node, p->partno > 0, loop) : -EBADF;
+}
+
 int dissected_image_relinquish(DissectedImage *m) {
     check(m);
     if (m->decrypted_image)
@@ -142,6 +154,11 @@ int dissected_image_decrypt(DissectedImage *m, const char *passphrase, const Ver
 
     Owned<DecryptedImage, decrypted_image_unref> d(TRY_NEW(allocate_zeroed<DecryptedImage>()));
     d->n_ref = 1;
+    // Another passphrase may follow, and only devices that nobody holds open go away.
+    OnExit leave_devices([&] {
+        for (DissectedPartition &p : m->partitions)
+            leave_mapped_device(&p, m->loop);
+    });
     for (int i = 0; i < _PARTITION_DESIGNATOR_MAX; i++) {
         const auto designator = static_cast<PartitionDesignator>(i);
         DissectedPartition *p = &m->partitions[i];
@@ -159,6 +176,7 @@ int dissected_image_decrypt(DissectedImage *m, const char *passphrase, const Ver
                 return r;
         }
     }
+    leave_devices.dismiss();
     m->decrypted_image = d.release();
     return 1;
 }

@@ -89,6 +89,22 @@ TEST(ImageDecryption, OpensEncryptedPartitions) {
     });
 }
 
+// They may have several, and not all the same.
+TEST(ImageDecryption, TakesAnotherPassphraseAfterOneThatFitsSomePartitions) {
+    run_in_child([] {
+        const ScratchFolder scratch;
+        const Volumes volumes(scratch);
+        const OwnedDissectedImage image = found_image(make_file_system(scratch), "crypto_LUKS");
+        DissectedPartition &home = image->partitions[PARTITION_HOME];
+        home.found = true;
+        home.node = strdup(scratch.file("disk2").c_str());
+        home.fstype = strdup("crypto_LUKS");
+        EXPECT_EQ(dissected_image_decrypt(image.get(), "disk1", nullptr, {}), -EKEYREJECTED);
+        EXPECT_FALSE(image->partitions[PARTITION_ROOT].decrypted_node);
+        EXPECT_EQ(dissected_image_decrypt(image.get(), "right", nullptr, {}), 1);
+    });
+}
+
 TEST(ImageDecryption, AsksAPersonAfterAWrongStoredPassphrase) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
         const ScratchFolder scratch, credentials;

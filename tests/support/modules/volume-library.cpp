@@ -81,7 +81,9 @@ static int activate(void *device, const char *name, const char *how, const std::
 }
 int crypt_activate_by_passphrase(void *device, const char *name, int, const char *passphrase, size_t size,
                                  uint32_t) {
-    return std::string(passphrase, size) == "right" ? activate(device, name, "decrypt", "") : -EPERM;
+    const std::string given(passphrase, size);
+    const bool fits = given == "right" || static_cast<Volume *>(device)->device.ends_with("/" + given);
+    return fits ? activate(device, name, "decrypt", "") : -EPERM;
 }
 int crypt_activate_by_volume_key(void *device, const char *name, const char *key, size_t size, uint32_t) {
     return activate(device, name, "verify", std::string(key, size));
@@ -107,6 +109,12 @@ int crypt_volume_key_get(void *device, int, char *key, size_t *size, const char 
 }
 int crypt_deactivate_by_name(void *, const char *name, uint32_t) {
     note("remove", name);
+    const std::string node = std::string(volume_folder) + "/" + name;
+    std::error_code error;
+    for (const auto &open : std::filesystem::directory_iterator("/proc/self/fd"))
+        if (std::filesystem::read_symlink(open, error) == node)
+            return 0; // it goes with its last user
+    std::filesystem::remove(node, error);
     return 0;
 }
 
