@@ -191,6 +191,8 @@ static int snapshot(int old_fd, int dir_fd, const char *name, BtrfsSnapshotFlags
     OwnedFd locked;
     if (flags & BTRFS_SNAPSHOT_LOCK_BSD)
         locked.reset(TRY(lock_subvolume(dir_fd, name, false)));
+    OnExit remove_half(
+        [&] { (void) btrfs_subvol_remove_at(dir_fd, name, BTRFS_REMOVE_RECURSIVE | BTRFS_REMOVE_QUOTA); });
 
     if (flags & (BTRFS_SNAPSHOT_RECURSIVE | BTRFS_SNAPSHOT_QUOTA)) {
         const OwnedFd copy(TRY(open_directory_in(dir_fd, name)));
@@ -207,6 +209,7 @@ static int snapshot(int old_fd, int dir_fd, const char *name, BtrfsSnapshotFlags
         if (flags & BTRFS_SNAPSHOT_QUOTA)
             (void) copy_subtree_quota_limits(old_fd, old_id, new_id);
     }
+    remove_half.dismiss();
     return locked ? locked.release() : 0;
 }
 

@@ -1,4 +1,5 @@
 // On a real file system in an image.
+#include "basic/files/inode-flags.h"
 #include "basic/files/subvolumes.h"
 #include "basic/io/descriptor.h"
 #include "basic/time/time-values.h"
@@ -99,6 +100,18 @@ TEST(BtrfsSubvolumes, AreCopiedAndRemovedWithThoseInside) {
         ASSERT_EQ(snapshot(top + "/a", top + "/a/within", BTRFS_SNAPSHOT_RECURSIVE), 0);
         EXPECT_EQ(is_subvolume(top + "/a/within/inner"), 1);
         EXPECT_FALSE(exists(top + "/a/within/within"));
+
+        // What can't be copied whole isn't there at all.
+        ASSERT_EQ(btrfs_subvol_make(fd, "fixed"), 0);
+        ASSERT_EQ(mkdir((top + "/fixed/plain").c_str(), 0755), 0);
+        ASSERT_EQ(btrfs_subvol_make(fd, "fixed/plain/inner"), 0);
+        const auto fix = [&](unsigned flag) {
+            return chattr_full(fd, "fixed/plain", flag, FS_IMMUTABLE_FL, nullptr, nullptr, {});
+        };
+        ASSERT_GE(fix(FS_IMMUTABLE_FL), 0);
+        EXPECT_EQ(snapshot(top + "/fixed", top + "/half", all), -EPERM);
+        EXPECT_FALSE(exists(top + "/half"));
+        EXPECT_GE(fix(0), 0);
 
         EXPECT_EQ(btrfs_subvol_remove_at(fd, "copy", {}), -ENOTEMPTY);
         EXPECT_EQ(btrfs_subvol_remove_at(fd, "copy", BTRFS_REMOVE_RECURSIVE), 0);
