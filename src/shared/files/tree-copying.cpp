@@ -279,7 +279,11 @@ int TreeCopy::copy(int df, const char *from, const struct stat *st, int dt, cons
                             progress_bytes ? +progress : nullptr, this);
     };
     const int r = copy_it();
-    return r == -EEXIST && flags & COPY_REPLACE && unlinkat(dt, to, 0) >= 0 ? copy_it() : r;
+    struct stat existing;
+    const bool replace = r == -EEXIST && flags & COPY_REPLACE &&
+                         fstatat(dt, to, &existing, AT_SYMLINK_NOFOLLOW) >= 0 &&
+                         (existing.st_nlink > 1 || !stat_inode_same(&existing, st)); // else it would be lost
+    return replace && unlinkat(dt, to, 0) >= 0 ? copy_it() : r;
 }
 
 int TreeCopy::copy_entry(DIR *source, const dirent *entry, int target, unsigned depth, const char *shown,
