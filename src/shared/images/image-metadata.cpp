@@ -38,7 +38,7 @@ static void read_file(const Image *i, const char *path, auto read, const char *p
     if (r < 0)
         log_debug_errno(r, "Failed to chase %s in image %s: %m", path, i->name);
     else if ((r = read(f.get())) < 0)
-        log_debug_errno(r, "Failed to %s of %s: %m", problem, i->name);
+        log_debug_errno(r, "Failed to %s %s: %m", problem, i->name);
 }
 
 static void read_release(const Image *i, ImageClass image_class, const char *file, strv *ret) {
@@ -64,7 +64,7 @@ static int read_tree(Image *i) {
     read_file(
         i, "/etc/machine-info",
         [&](FILE *f) { return load_env_file_pairs(f, "machine-info", &found->machine_info); },
-        "parse machine-info data");
+        "parse machine-info data of");
     read_release(i, _IMAGE_CLASS_INVALID, "os-release", &found->os_release);
     read_release(i, IMAGE_SYSEXT, "sysext-release", &found->sysext_release);
     read_release(i, IMAGE_CONFEXT, "confext-release", &found->confext_release);

@@ -59,4 +59,3 @@ CV_API_END
 using OwnedLoopDevice = Owned<LoopDevice, loop_device_unref>;
 
 int loop_open_lock_fd(int fd, int operation); // a descriptor of its own that holds the lock
-int loop_adjust_lock(LoopDevice *loop, int operation);
