@@ -25,6 +25,9 @@
 #define AGENT "org.freedesktop.corvane1.Agent"
 #define AGENT_PATH BUS_MANAGER_PATH "/agent"
 
+// Anybody may send messages, and without end: they take turns with the manager's jobs.
+static constexpr int64_t BUS_PRIORITY = CV_EVENT_PRIORITY_IDLE;
+
 // ---- What connections have in common ----
 
 int bus_offer_objects(Manager *m, cv_bus *bus) {
@@ -185,7 +188,7 @@ static int connect_api(Manager *m, ClosedBus &bus) {
                                  : cv_bus_open_user_with_description(Out(bus), "bus-api-user");
     if (r < 0)
         return log_error_errno(r, "Failed to connect to API bus: %m");
-    r = cv_bus_attach_event(bus.get(), m->event, CV_EVENT_PRIORITY_NORMAL);
+    r = cv_bus_attach_event(bus.get(), m->event, BUS_PRIORITY);
     if (r < 0)
         return log_error_errno(r, "Failed to attach API bus to event loop: %m");
     return bus_watch_for_loss(m, bus.get());
@@ -237,7 +240,7 @@ static int connect_system(Manager *m, ClosedBus &bus) {
     int r = cv_bus_open_system_with_description(Out(bus), "bus-system");
     if (r < 0)
         return log_error_errno(r, "Failed to connect to system bus: %m");
-    r = cv_bus_attach_event(bus.get(), m->event, CV_EVENT_PRIORITY_NORMAL);
+    r = cv_bus_attach_event(bus.get(), m->event, BUS_PRIORITY);
     if (r < 0)
         return log_error_errno(r, "Failed to attach system bus to event loop: %m");
     return bus_watch_for_loss(m, bus.get());

@@ -126,7 +126,8 @@ static int async_polkit_process_reply(cv_bus_message *reply, AsyncPolkitQuery *q
     if (!q->defer_event_source) {
         TRY(cv_event_add_defer(cv_bus_get_event(cv_bus_message_get_bus(reply)), Out(q->defer_event_source),
                                async_polkit_defer, q));
-        TRY(cv_event_source_set_priority(q->defer_event_source.get(), CV_EVENT_PRIORITY_IDLE));
+        // The call has to be handled first, also where the bus itself is no more urgent than other idle work.
+        TRY(cv_event_source_set_priority(q->defer_event_source.get(), CV_EVENT_PRIORITY_IDLE + 1));
     }
     TRY(cv_event_source_set_enabled(q->defer_event_source.get(), CV_EVENT_ONESHOT));
     // The call is handled once more from the start, and finds the answer.

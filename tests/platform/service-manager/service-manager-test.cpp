@@ -692,3 +692,50 @@ TEST(ServiceManager, StartsUnitsWhileSomebodyCallsItWithoutEnd) {
         EXPECT_TRUE(machine.writes("hello", "hello"));
     });
 }
+
+// The same over the system's bus, where a sender needn't wait for answers.
+TEST(ServiceManager, StartsUnitsWhileSomebodySendsItMessagesWithoutEnd) {
+    in_small_machine([](SmallMachine &machine) {
+        std::string many;
+        for (int i = 0; i < 200; i++) { // for long answers
+            const std::string name = "unit" + std::to_string(i) + ".target";
+            machine.unit(name, "[Unit]\n");
+            many += " " + name;
+        }
+        std::ofstream(machine.folder.path("bus"))
+            << "<busconfig><type>system</type>"
+               "<listen>unix:path=/run/dbus/system_bus_socket</listen>"
+               "<policy context='default'><allow own='*'/>"
+               "<allow send_destination='*'/><allow receive_sender='*'/></policy></busconfig>";
+        machine.unit("dbus.socket", "[Socket]\nListenStream=/run/dbus/unused\n");
+        machine.unit("dbus.service",
+                     "[Unit]\nRequires=dbus.socket\nAfter=dbus.socket\n[Service]\n"
+                     "ExecStart=dbus-daemon --config-file=/srv/bus --nofork --nopidfile\n"
+                     "ExecStartPost=/bin/sh -c 'until test -S /run/dbus/system_bus_socket; do "
+                     "sleep 0.01; done'\n");
+        machine.unit("hello.service", "[Service]\n" + shell("echo hello > /srv/hello"));
+        machine.boot("dbus.service" + many);
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([] {
+            if (fork() == 0) {
+                OwnedBus bus;
+                while (cv_bus_open_system(Out(bus)) < 0)
+                    usleep(10000);
+                for (;;) {
+                    OwnedMessage call;
+                    (void) cv_bus_message_new_method_call(bus.get(), Out(call), "org.freedesktop.corvane1",
+                                                          "/org/freedesktop/corvane1",
+                                                          "org.freedesktop.corvane1.Manager", "ListUnits");
+                    (void) cv_bus_message_set_expect_reply(call.get(), false);
+                    (void) cv_bus_send(bus.get(), call.get(), nullptr);
+                    (void) cv_bus_flush(bus.get());
+                }
+            }
+            sleep(1);
+            call_manager("StartUnit", "ss", "hello.service", "replace");
+            for (int i = 0; i < 300 && access("/srv/hello", F_OK) < 0; i++)
+                usleep(10000);
+            EXPECT_EQ(access("/srv/hello", F_OK), 0);
+        });
+    });
+}
