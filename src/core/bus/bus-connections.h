@@ -19,6 +19,7 @@ void bus_done(Manager *m);
 int bus_fdset_add_all(Manager *m, FDSet *fds);
 int bus_foreach_bus(Manager *m, cv_bus_track *subscribed2, bus_send_handler send_message, void *userdata);
 size_t manager_bus_n_queued_write(Manager *m);
+void bus_drop_stuck_client(Manager *m);
 int bus_send_pending_reload_message(Manager *m);
 void bus_refuse_pending_reload(Manager *m, int error);
 int bus_forward_agent_released(Manager *m, const char *path);

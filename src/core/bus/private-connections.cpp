@@ -96,6 +96,27 @@ static int bus_on_connection(cv_event_source *source, int fd, uint32_t, void *ma
     return 0;
 }
 
+// News for everybody waits while clients are far behind, and one that reads nothing, such as a program that
+// was stopped, would never let it go on.
+void bus_drop_stuck_client(Manager *m) {
+    check(m);
+    cv_bus *slowest = nullptr;
+    uint64_t unsent, most = 0;
+    for (cv_bus *bus : values<cv_bus>(m->private_buses))
+        if (cv_bus_get_n_queued_write(bus, &unsent) >= 0 && unsent > most) {
+            slowest = bus;
+            most = unsent;
+        }
+    const usec_t time = now(CLOCK_MONOTONIC);
+    const bool reads = slowest != m->slowest_client.bus || most < m->slowest_client.unsent;
+    m->slowest_client = {slowest, most, reads ? time : m->slowest_client.since};
+    if (!slowest || time - m->slowest_client.since < USEC_PER_MINUTE)
+        return;
+    log_warning("A client has read none of its messages for a minute, closing its connection.");
+    (void) shutdown(cv_bus_get_fd(slowest), SHUT_RDWR);
+    m->slowest_client = {};
+}
+
 // ---- The socket ----
 
 static int open_socket(const char *path, OwnedFd &ret) {

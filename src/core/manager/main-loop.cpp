@@ -257,8 +257,13 @@ static unsigned dispatch_dbus_queue(Manager *m) {
     constexpr size_t UNSENT_MAX = 1024;
     unsigned budget = UINT32_MAX, n = 0;
     if (!MANAGER_IS_RELOADING(m) && !m->send_reloading_done && !m->pending_reload_message) {
-        if ((!m->dbus_unit_queue && !m->dbus_job_queue) || manager_bus_n_queued_write(m) > UNSENT_MAX)
+        if (!m->dbus_unit_queue && !m->dbus_job_queue)
             return 0;
+        if (manager_bus_n_queued_write(m) > UNSENT_MAX) {
+            bus_drop_stuck_client(m);
+            return 0;
+        }
+        m->slowest_client = {};
         budget = SIGNALS_IN_A_TURN;
     }
 

@@ -221,6 +221,11 @@ struct Manager {
 
     cv_bus *api_bus, *system_bus;
     Set *private_buses;
+    struct {
+        cv_bus *bus;
+        uint64_t unsent; // messages
+        usec_t since;
+    } slowest_client; // without a broker, while others wait for it
     int private_listen_fd;
     cv_event_source *private_listen_event_source;
     cv_bus_track *subscribed;

@@ -84,6 +84,29 @@ TEST_F(UserConnections, ClientsReachTheManagerWithoutABroker) {
     EXPECT_EQ(m->pending_reload_message, nullptr);
 }
 
+TEST_F(UserConnections, AClientThatReadsNothingIsDroppedAfterAWhile) {
+    const OwnedBus client = connect_directly();
+    ASSERT_TRUE(until([&] { return reached(m) == 1; }));
+    std::string text(100000, 'x');
+    const auto tell = [](cv_bus *bus, void *words) {
+        return cv_bus_emit_signal(bus, "/a", "a.b", "C", "s", static_cast<char *>(words));
+    };
+    while (manager_bus_n_queued_write(m) < 2)
+        ASSERT_GE(bus_foreach_bus(m, nullptr, tell, text.data()), 0);
+
+    const auto look_later = [&] {
+        m->slowest_client.since -= 2 * USEC_PER_MINUTE;
+        bus_drop_stuck_client(m);
+        turn();
+        return private_clients(m);
+    };
+    bus_drop_stuck_client(m);
+    m->slowest_client.unsent++;
+    EXPECT_EQ(look_later(), 1u) << "it has read something";
+    log_set_max_level(LOG_ERR);
+    EXPECT_EQ(look_later(), 0u);
+}
+
 TEST_F(UserConnections, ClientsWaitForFreeDescriptors) {
     ASSERT_EQ(bus_init_private(m), 0);
     const OwnedFd client = connect_silently(private_socket());
