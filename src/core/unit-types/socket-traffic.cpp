@@ -437,9 +437,14 @@ void socket_trigger_notify(Unit *u, Unit *other) {
         socket_set_state(s, SOCKET_RUNNING);
 }
 
-// After a reload the unit may have another service, which never took the ports and so won't give them back.
+// After a reload the unit may have another service, which never took the ports and so won't give them back,
+// or one for each connection.
 void socket_catchup(Unit *u) {
-    if (as<Socket>(u)->state == SOCKET_RUNNING)
-        for (Unit *other : units_over(u, UNIT_ATOM_TRIGGERS))
-            socket_trigger_notify(u, other);
+    Socket *s = as<Socket>(u);
+    if (s->state != SOCKET_RUNNING)
+        return;
+    if (s->accept)
+        return socket_enter_listening(s);
+    for (Unit *other : units_over(u, UNIT_ATOM_TRIGGERS))
+        socket_trigger_notify(u, other);
 }

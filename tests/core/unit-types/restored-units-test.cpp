@@ -61,14 +61,16 @@ TEST_F(RestoredUnits, TriggersDontWaitForTheEndOfOthers) {
     add_file("a.service", "[Service]\nExecStart=/bin/true\n");
     auto *timer = as<Timer>(load("a.timer", "[Timer]\nOnCalendar=daily\n"));
     auto *socket = as<Socket>(load("a.socket", "[Socket]\nListenStream=/run/a\n"));
+    auto *accepting = as<Socket>(load("b.socket", "[Socket]\nListenStream=/run/b\nAccept=yes\n"));
     timer->deserialized_state = TIMER_RUNNING;
-    socket->deserialized_state = SOCKET_RUNNING;
-    for (Unit *u : {&timer->meta, &socket->meta}) {
+    socket->deserialized_state = accepting->deserialized_state = SOCKET_RUNNING;
+    for (Unit *u : {&timer->meta, &socket->meta, &accepting->meta}) {
         EXPECT_EQ(UNIT_VTABLE(u)->coldplug(u), 0);
         UNIT_VTABLE(u)->catchup(u);
     }
     EXPECT_EQ(timer->state, TIMER_WAITING);
     EXPECT_EQ(socket->state, SOCKET_LISTENING);
+    EXPECT_EQ(accepting->state, SOCKET_LISTENING);
 }
 
 // It waits for the process that gives its group to a user, not for any that it is to take in.
