@@ -47,6 +47,8 @@ static int watch_with_others(Unit *u, PidRef *process) {
 }
 
 int unit_watch_pidref(Unit *u, const PidRef *pid, bool exclusive) {
+    if (!pidref_is_set(pid))
+        return -ESRCH;
     Manager *m = u->manager;
     if (exclusive)
         manager_unwatch_pidref(m, pid);

@@ -43,6 +43,14 @@ TEST_F(UnitProcesses, SeveralUnitsWatchOneProcess) {
     EXPECT_TRUE(hashmap_isempty(m->watch_pids) && hashmap_isempty(m->watch_pids_more));
 }
 
+// The owner of a bus name may not be visible from here.
+TEST_F(UnitProcesses, NobodyIsNotWatched) {
+    Unit *u = make("a.service");
+    const PidRef nobody = PIDREF_NULL;
+    EXPECT_EQ(unit_watch_pidref(u, &nobody, false), -ESRCH);
+    unit_unwatch_all_pids(u);
+}
+
 TEST_F(UnitProcesses, SomeBelongToNoUnit) {
     Unit *u = make("a.service");
     for (const auto &[pid, message] : std::initializer_list<std::pair<pid_t, const char *>>{
