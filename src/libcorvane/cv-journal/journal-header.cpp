@@ -195,8 +195,11 @@ int journal_file_verify_header(JournalFile *f) {
         return -EBADMSG;
 
     Arena arena = {.h = h, .end = 0};
-    if (__builtin_add_overflow(h->header_size, h->arena_size, &arena.end) ||
-        arena.end > static_cast<uint64_t>(f->last_stat.st_size) || !arena.has_places() ||
+    if (__builtin_add_overflow(h->header_size, h->arena_size, &arena.end))
+        return -ENODATA;
+    if (arena.end > static_cast<uint64_t>(f->last_stat.st_size)) // its writer may have let it grow since
+        TRY(journal_file_fstat(f));
+    if (arena.end > static_cast<uint64_t>(f->last_stat.st_size) || !arena.has_places() ||
         !arena.has_tail_array() || !arena.has_tail_entry() || !arena.has_counts())
         return -ENODATA;
     return writable ? check_appending(f) : 0;
