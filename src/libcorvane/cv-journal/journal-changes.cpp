@@ -88,6 +88,9 @@ static bool is_gone(cv_journal *j, JournalFile *f) {
     return j->no_new_files ? journal_file_fstat(f) == -EIDRM : f->last_seen_generation != j->generation;
 }
 
+// An entry is counted before its values lead to it, so a search may have come too early for it.
+static void search_again(JournalFile *f) { f->last_n_entries = 0; }
+
 // Some were lost: what a new scan doesn't find is gone.
 static void process_q_overflow(cv_journal *j) {
     log_debug("Inotify queue overrun, reiterating everything.");
@@ -97,7 +100,8 @@ static void process_q_overflow(cv_journal *j) {
         if (is_gone(j, f)) {
             log_debug("File '%s' hasn't been seen in this enumeration, removing.", f->path);
             remove_file_real(j, f);
-        }
+        } else
+            search_again(f);
     for (auto *d : values<Directory>(j->directories_by_path))
         if (!d->is_root && d->last_seen_generation != j->generation) {
             log_debug("Directory '%s' hasn't been seen in this enumeration, removing.", d->path);
@@ -120,8 +124,11 @@ static void process_inotify_event(cv_journal *j, const struct inotify_event *e) 
     if (!(e->mask & IN_ISDIR) && (endswith(name, ".journal") || endswith(name, ".journal~"))) {
         if (e->mask & appeared)
             add_file_by_name(j, d->path, name);
-        else if (e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
-            remove_file_by_name(j, d->path, name);
+        JournalFile *f = find_file_by_name(j, d->path, name);
+        if (f && e->mask & appeared)
+            search_again(f);
+        else if (f && e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
+            remove_file_real(j, f);
     } else if (!d->is_root && !*name) {
         if (e->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))
             remove_directory(j, d);
