@@ -140,6 +140,9 @@ static void allow_copying_on_write(JournalFile *f) {
     int r = chattr_full(f->fd, nullptr, 0, FS_NOCOW_FL, nullptr, nullptr, CHATTR_FALLBACK_BITWISE);
     if (r >= 0)
         return;
+    struct stat status;
+    if (fstat(f->fd, &status) < 0 || status.st_nlink == 0) // a copy would bring back what somebody deleted
+        return;
     log_debug_errno(r, "Failed to re-enable copy-on-write for %s: %m, rewriting file", f->path);
     r = copy_file_atomic_at_full(AT_FDCWD, ProcFdPath(f->fd), AT_FDCWD, f->path, f->mode, 0, FS_NOCOW_FL,
                                  COPY_REPLACE | COPY_FSYNC | COPY_HOLES | COPY_ALL_XATTRS, nullptr, nullptr);

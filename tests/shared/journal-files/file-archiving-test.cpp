@@ -4,6 +4,8 @@
 #include "libcorvane/cv-event/event-loop.h"
 #include "libcorvane/cv-journal/entry-search.h"
 #include "libcorvane/cv-journal/journal-appending.h"
+#include "tests/support/failing-calls.h"
+#include "tests/support/isolated-case.h"
 #include "tests/support/sample-journals.h"
 #include "tests/support/scratch-folder.h"
 
@@ -74,6 +76,20 @@ TEST(FileArchiving, GoesOnInANewFile) {
     EXPECT_EQ(journal_file_open(-EBADF, scratch.path(archived).c_str(), O_RDWR, {}, 0640, UINT64_MAX, nullptr,
                                 writer.cache.get(), nullptr, &none),
               -ESHUTDOWN);
+}
+
+// Some file systems make archived files anew, which takes a while.
+TEST(FileArchiving, DeletedFilesStayDeleted) {
+    run_in_child([] {
+        const ScratchFolder scratch;
+        JournalWriter writer(scratch.path("a.journal"));
+        writer.add({"N=1"});
+        ASSERT_EQ(journal_file_archive(writer.get(), nullptr), 0);
+        ASSERT_EQ(unlink(writer->path), 0);
+        refuse_calls({{SYS_ioctl, ENOTTY}});
+        writer.close();
+        EXPECT_TRUE(std::filesystem::is_empty(scratch.path()));
+    });
 }
 
 // The room that an array claims to have may be that of entries.
