@@ -362,6 +362,31 @@ static size_t store_compressed(JournalFile *f, Object *o, char *payload, const v
     return stored;
 }
 
+// Puts a payload into the list of its field, where newer ones come first, unless it is there.
+static int add_to_field(JournalFile *f, const char *name, size_t name_length, uint64_t p, Object **ret) {
+    Object *field, *o;
+    TRY(journal_file_append_field(f, name, name_length, &field, nullptr));
+    uint64_t newer = 0, next = field->field.head_data_offset;
+    while (next > p) {
+        TRY(journal_file_move_to_object(f, OBJECT_DATA, next, &o));
+        newer = next;
+        next = o->data.next_field_offset;
+        if (next >= newer) // a loop
+            return -EBADMSG;
+    }
+    TRY(journal_file_move_to_object(f, OBJECT_DATA, p, ret));
+    if (next == p)
+        return 0;
+    (*ret)->data.next_field_offset = next;
+    if (newer == 0) {
+        field->field.head_data_offset = p;
+        return 0;
+    }
+    TRY(journal_file_move_to_object(f, OBJECT_DATA, newer, &o));
+    o->data.next_field_offset = p;
+    return journal_file_move_to_object(f, OBJECT_DATA, p, ret);
+}
+
 int journal_file_append_data(JournalFile *f, const void *data, uint64_t size, Object **ret,
                              uint64_t *ret_offset) {
     check(f);
@@ -376,9 +401,8 @@ int journal_file_append_data(JournalFile *f, const void *data, uint64_t size, Ob
     Object *o;
     uint64_t p;
     if (TRY(journal_file_find_data_object_with_hash(f, data, size, hash, &o, &p)) > 0) {
-        // Payloads of refused fields are in the file, too, though no entry has them.
-        if (o->data.n_entries == 0 && !journal_field_valid(name, name_length, true))
-            return -EBADMSG;
+        if (o->data.n_entries == 0) // the field may have been refused, or have found no room
+            TRY(add_to_field(f, name, name_length, p, &o));
         if (ret)
             *ret = o;
         if (ret_offset)
@@ -401,11 +425,7 @@ int journal_file_append_data(JournalFile *f, const void *data, uint64_t size, Ob
     if (HEADER_HAS(f->header, n_data))
         f->header->n_data++;
 
-    Object *field;
-    TRY(journal_file_append_field(f, data, name_length, &field, nullptr));
-    TRY(journal_file_move_to_object(f, OBJECT_DATA, p, &o));
-    o->data.next_field_offset = field->field.head_data_offset;
-    field->field.head_data_offset = p;
+    TRY(add_to_field(f, name, name_length, p, &o));
     if (ret)
         *ret = o;
     if (ret_offset)

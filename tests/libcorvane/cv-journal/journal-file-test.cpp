@@ -242,6 +242,30 @@ TEST(JournalFile, StoresPayloadsOnce) {
     EXPECT_EQ(o->entry.seqnum, 21u);
 }
 
+// When a file becomes full between a payload and its new field, the payload is there already the next time.
+TEST(JournalFile, ListsPayloadsWhoseFieldFoundNoRoom) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"), {}, nullptr, 600 * 1024);
+    JournalFile *f = writer.get();
+    uint64_t end;
+    ASSERT_EQ(journal_file_tail_end_by_mmap(f, &end), 0);
+    const uint64_t left = f->header->header_size + f->header->arena_size - end;
+    ASSERT_EQ(journal_file_append_object(f, OBJECT_FIELD, (left - 80) & ~uint64_t{7}, nullptr, nullptr), 0);
+    EXPECT_EQ(journal_file_append_data(f, "A=1", 3, nullptr, nullptr), -E2BIG);
+    f->metrics.max_size = 0;
+    for (const char *text : {"A=2", "A=1", "A=1"})
+        EXPECT_EQ(journal_file_append_data(f, text, 3, nullptr, nullptr), 0);
+
+    Object *o;
+    ASSERT_EQ(journal_file_find_field_object(f, "A", 1, &o, nullptr), 1);
+    std::vector<std::string> listed;
+    for (uint64_t p = o->field.head_data_offset; p > 0; p = o->data.next_field_offset) {
+        listed.push_back(payload(f, p));
+        ASSERT_EQ(journal_file_move_to_object(f, OBJECT_DATA, p, &o), 0);
+    }
+    EXPECT_THAT(listed, testing::ElementsAre("A=2", "A=1"));
+}
+
 // Compressors leave traces behind what they made, where the next object begins.
 TEST(JournalFile, HasZerosBehindTheLastObject) {
     const ScratchFolder scratch;
