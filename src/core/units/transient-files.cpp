@@ -81,7 +81,10 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
         TRY_NEW(strjoin("# This is a drop-in unit file extension, created via \"corvanectl set-property\"\n"
                         "# or an equivalent operation. Do not edit.\n",
                         settings));
-    OwnedString folder, path;
+    OwnedString folder, path, hidden;
+    const char *until_reboot = u->manager->lookup_paths.runtime_control;
+    if ((flags & UNIT_PERSISTENT) && until_reboot) // a file there is hidden from now on
+        TRY(drop_in_file(until_reboot, u->id, 50, name, Out(folder), Out(hidden)));
     TRY(drop_in_file(directory, u->id, 50, name, Out(folder), Out(path)));
     (void) mkdir_p_label(folder.get(), 0755);
     if (u->manager->unit_path_cache) // a folder that isn't known there would never be looked at
@@ -89,6 +92,8 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
     TRY(write_string_file_atomic_label_ts(path.get(), text.get(), nullptr));
     TRY(strv_consume(&u->dropin_paths, path.release()));
     strv_uniq(u->dropin_paths);
+    if (hidden)
+        strv_remove(u->dropin_paths, hidden.get());
     u->dropin_mtime = now(CLOCK_REALTIME);
     return 0;
 }

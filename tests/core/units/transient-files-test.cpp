@@ -47,6 +47,7 @@ TEST_F(TransientFiles, HoldOneSectionAfterTheOther) {
 
 TEST_F(TransientFiles, ExtendUnitsThatHaveFiles) {
     Unit *u = make("a.service");
+    EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME, "CPUWeight", "X=1"), 0); // hidden by the next
     for (const char *data : {"CPUWeight=1", "CPUWeight=2"})
         EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME | UNIT_PERSISTENT | UNIT_PRIVATE, "CPUWeight", data), 0);
     EXPECT_EQ(text_of_file(folder.path("persistent/a.service.d/50-CPUWeight.conf")),
