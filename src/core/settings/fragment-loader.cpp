@@ -60,12 +60,11 @@ static int read_fragment(Unit *u, const char *path) {
 }
 
 // The name under which the unit's file lies, with the instance that a template's file lacks.
-static int name_of_fragment(const Unit *u, char **ret) {
+static int name_of_fragment(const Unit *u, const char *path, char **ret) {
     OwnedString name;
-    const int r = path_extract_filename(u->fragment_path, Out(name));
+    const int r = path_extract_filename(path, Out(name));
     if (r < 0)
-        return log_unit_debug_errno(u, r, "Failed to extract filename from fragment '%s': %m",
-                                    u->fragment_path);
+        return log_unit_debug_errno(u, r, "Failed to extract filename from fragment '%s': %m", path);
     if (unit_name_is_valid(name.get(), UNIT_NAME_TEMPLATE)) {
         check(u->instance);
         OwnedString instance;
@@ -121,9 +120,11 @@ int unit_load_fragment(Unit *u) {
 
     OwnedString preferred;
     if (fragment) {
-        // Settings load other units, which may renew the map that holds the path.
+        TRY(name_of_fragment(u, fragment, Out(preferred)));
+        // Specifiers stand for the main name, whichever name the unit was asked for by.
+        if (set_contains(names.get(), preferred.get()) && unit_merge_by_name(u, preferred.get()) >= 0)
+            unit_choose_id(u, preferred.get());
         TRY(read_fragment(u, fragment));
-        TRY(name_of_fragment(u, Out(preferred)));
     } else
         preferred = TRY_NEW(copy_text(u->id));
     return merge_by_names(u, names.get(), preferred.get());

@@ -16,6 +16,12 @@ TEST_F(ManagerJobs, UnitsAreFoundByNameAndByFile) {
     EXPECT_EQ(manager_get_unit(m, "b.target"), b);
 }
 
+TEST_F(ManagerJobs, SettingsAreTheSameUnderEveryName) {
+    add_file("a.target", "[Unit]\nDescription=%n\n");
+    ASSERT_EQ(symlink("a.target", folder.path("units/b.target").c_str()), 0);
+    EXPECT_STREQ(unit_description(load("b.target")), "a.target");
+}
+
 TEST_F(ManagerJobs, BadNamesAreExplained) {
     struct {
         const char *name, *path, *message;
