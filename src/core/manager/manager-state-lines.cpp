@@ -415,6 +415,7 @@ static int read_unit(Manager *m, const char *name, FILE *f, FDSet *fds, Blocks b
     else if (runs_already(u))
         log_unit_debug(u, "Dropping the former state of %s.", name);
     else {
+        u->inactive_exit_timestamp = u->inactive_enter_timestamp = {}; // of another that had ended
         r = unit_deserialize_state(u, f, fds);
         if (r >= 0)
             return 0;
