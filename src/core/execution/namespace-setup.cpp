@@ -2,6 +2,7 @@
 
 #include "basic/files/directory-making.h"
 #include "basic/files/mount-ids.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/text/paths.h"
 #include "core/execution/mount-applying.h"
 #include "core/execution/mount-collection.h"
@@ -164,7 +165,13 @@ int setup_namespace(const NamespaceParameters *p, char **error_path) {
     RootImage image;
     if (p->root_image)
         TRY(image.open(p));
-    const char *root = p->root_directory;
+    OwnedString directory; // as the table of mounts names it, without links
+    if (p->root_directory) {
+        const int r = chase(p->root_directory, nullptr, {}, Out(directory), nullptr);
+        if (r < 0)
+            return log_debug_errno(r, "Failed to resolve root directory %s: %m", p->root_directory);
+    }
+    const char *root = directory.get();
     if (!root) {
         (void) mkdirat_label(AT_FDCWD, "/run/corvane", 0755);
         (void) mkdirat_label(AT_FDCWD, NEW_ROOT, 0555);

@@ -309,6 +309,21 @@ TEST(CommandSandbox, ADiskImageAsRoot) {
     });
 }
 
+TEST(CommandSandbox, ALinkToItsRootDirectory) {
+    in_small_machine([](SmallMachine &machine) {
+        for (const char *folder :
+             {"usr", "lib", "lib64", "bin", "srv", "home", "proc", "sys", "dev", "run", "tmp", "etc"})
+            machine.folder.folder(std::string("trees/1/") + folder);
+        machine.folder.link("current", "trees/1");
+        machine.unit("a.service",
+                     "[Service]\nType=oneshot\nRootDirectory=/srv/current\nProtectSystem=strict\n"
+                     "BindReadOnlyPaths=/usr /lib /lib64 /bin\nBindPaths=/srv\n"
+                     "ExecStart=/bin/sh -c 'touch /etc/new || echo protected > /srv/seen'\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.writes("seen", "protected"));
+    });
+}
+
 static std::string copy_of_image(const SmallMachine &machine, const char *name, const ScratchFolder &tree) {
     const DiskImage disk({{.type = "root", .folder = tree.path()}});
     EXPECT_TRUE(disk) << disk.problem();
