@@ -70,7 +70,7 @@ int journal_file_init_header(JournalFile *f, JournalFileFlags file_flags, const 
     h.header_size = sizeof h;
     TRY(cv_id128_randomize(&h.file_id));
     TRY(journal_machine_id(&h.machine_id));
-    if (template_file) {
+    if (template_file && !cv_id128_is_null(template_file->header->seqnum_id)) { // null: it was cut off
         h.seqnum_id = template_file->header->seqnum_id;
         h.tail_entry_seqnum = template_file->header->tail_entry_seqnum;
     } else

@@ -302,16 +302,26 @@ static int name_without_suffix(const char *path, int *ret_length) {
     return 0;
 }
 
+static OwnedString archived_name(const char *path, int length, const Header *h) {
+    return format_text("%.*s@%s-%016lx-%016lx.journal", length, path, id128_text(h->seqnum_id).text,
+                       h->head_entry_seqnum, h->head_entry_realtime);
+}
+
+static OwnedString disposed_name(const char *path, int length) {
+    return format_text("%.*s@%016lx-%016lx.journal~", length, path, now(CLOCK_REALTIME), random_u64());
+}
+
 int journal_file_archive(JournalFile *f, char **ret_previous_path) {
     check(f);
     int length;
     if (!journal_file_writable(f) || startswith(f->path, "/proc/self/fd"))
         return -EINVAL;
     TRY(name_without_suffix(f->path, &length));
-    char id[CV_ID128_STRING_MAX];
-    OwnedString path = TRY_NEW(format_text("%.*s@%s-%016lx-%016lx.journal", length, f->path,
-                                           cv_id128_to_string(f->header->seqnum_id, id),
-                                           f->header->head_entry_seqnum, f->header->head_entry_realtime));
+    // After a fault there are zeros in memory. With them, each such file would take the last one's name.
+    const bool has_header = !mmap_cache_fd_got_sigbus(f->cache_fd) ||
+                            pread(f->fd, f->header, sizeof *f->header, 0) == sizeof *f->header;
+    OwnedString path =
+        TRY_NEW(has_header ? archived_name(f->path, length, f->header) : disposed_name(f->path, length));
     if (rename(f->path, path.get()) < 0 && errno != ENOENT) // somebody may have deleted it
         return -errno;
     (void) fsync_directory_of_file(f->fd);
@@ -344,8 +354,7 @@ int journal_file_dispose(int dir_fd, const char *name) {
     check(name);
     int length;
     TRY(name_without_suffix(name, &length));
-    const OwnedString path =
-        TRY_NEW(format_text("%.*s@%016lx-%016lx.journal~", length, name, now(CLOCK_REALTIME), random_u64()));
+    const OwnedString path = TRY_NEW(disposed_name(name, length));
     return renameat(dir_fd, name, dir_fd, path.get()) < 0 ? -errno : 0;
 }
 

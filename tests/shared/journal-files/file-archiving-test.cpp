@@ -1,7 +1,9 @@
 #include "shared/journal-files/file-archiving.h"
 
 #include "basic/io/descriptor.h"
+#include "basic/process/mapped-faults.h"
 #include "libcorvane/cv-event/event-loop.h"
+#include "libcorvane/cv-id128/identifier.h"
 #include "libcorvane/cv-journal/entry-search.h"
 #include "libcorvane/cv-journal/journal-appending.h"
 #include "tests/support/failing-calls.h"
@@ -9,6 +11,7 @@
 #include "tests/support/sample-journals.h"
 #include "tests/support/scratch-folder.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -76,6 +79,32 @@ TEST(FileArchiving, GoesOnInANewFile) {
     EXPECT_EQ(journal_file_open(-EBADF, scratch.path(archived).c_str(), O_RDWR, {}, 0640, UINT64_MAX, nullptr,
                                 writer.cache.get(), nullptr, &none),
               -ESHUTDOWN);
+}
+
+// A full disk may show in mapped memory only. What was written before is still in the file then.
+TEST(FileArchiving, FilesWithFaultsKeepTheirNumbers) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    const cv_id128_t series = writer->header->seqnum_id;
+    uint64_t n = 0;
+    sigbus_install();
+    for (const uint64_t kept : {1 << 20, 1 << 20, 0}) {
+        for (int i = 0; i < 20; i++, n++)
+            ASSERT_EQ(writer.add({"N=" + std::to_string(n)}), 0);
+        std::filesystem::resize_file(writer->path, kept);
+        EXPECT_EQ(writer.add({"N=" + std::string(2 << 20, 'x')}), -EIO);
+        JournalFile *f = writer.file.release();
+        ASSERT_EQ(journal_file_rotate(&f, writer.cache.get(), {}, UINT64_MAX, nullptr), 0);
+        writer.file.reset(f);
+        if (kept > 0) {
+            EXPECT_TRUE(cv_id128_equal(f->header->seqnum_id, series));
+            EXPECT_EQ(f->header->tail_entry_seqnum, n);
+        } else
+            EXPECT_FALSE(cv_id128_is_null(f->header->seqnum_id));
+    }
+    sigbus_reset();
+    const std::string archived = only_name(scratch, ".journal");
+    EXPECT_EQ(std::count(archived.begin(), archived.end(), '@'), 2) << archived;
 }
 
 // Some file systems make archived files anew, which takes a while.
