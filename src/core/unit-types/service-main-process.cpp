@@ -277,6 +277,8 @@ static int on_owner_pid(cv_bus_message *reply, void *service, cv_bus_error *) {
         return 1;
     }
     log_unit_debug(u, "D-Bus name %s is now owned by process %i", s->bus_name, pid.pid);
+    if (pid.pid == s->control_pid.pid) // with whose end the service starts
+        return 1;
     (void) service_set_main_pidref(s, &pid);
     (void) unit_watch_pidref(u, &s->main_pid, false);
     return 1;
