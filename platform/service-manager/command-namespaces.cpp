@@ -95,6 +95,13 @@ void enter_shared_namespaces(const StartedCommand &c) {
 
 // ---- The file system ----
 
+static int copy_directory(const char *from, const char *to, CopyFlags how) {
+    const OwnedFd source(open(from, O_RDONLY | O_DIRECTORY | O_CLOEXEC)); // perhaps through a link
+    return source
+               ? copy_directory_at_full(source.get(), nullptr, AT_FDCWD, to, how, nullptr, nullptr, nullptr)
+               : -errno;
+}
+
 // All processes of a unit work on the same copy, which the first one makes: it leaves a word in the socket.
 static int copy_root(const char *root, const StartedCommand &c) {
     const int *const storage = c.runtime.ephemeral_storage_socket;
@@ -106,8 +113,7 @@ static int copy_root(const char *root, const StartedCommand &c) {
     const CopyFlags how = COPY_REFLINK | COPY_HARDLINKS | COPY_ALL_XATTRS;
     TRY(c.context.root_image ? copy_file_at_full(AT_FDCWD, root, AT_FDCWD, c.runtime.ephemeral_copy, O_EXCL,
                                                  0600, 0, 0, how, nullptr, nullptr)
-                             : copy_directory_at_full(AT_FDCWD, root, AT_FDCWD, c.runtime.ephemeral_copy, how,
-                                                      nullptr, nullptr, nullptr));
+                             : copy_directory(root, c.runtime.ephemeral_copy, how));
     return checked(send(storage[1], "", 1, MSG_DONTWAIT | MSG_NOSIGNAL));
 }
 

@@ -315,12 +315,16 @@ TEST(CommandSandbox, ALinkToItsRootDirectory) {
              {"usr", "lib", "lib64", "bin", "srv", "home", "proc", "sys", "dev", "run", "tmp", "etc"})
             machine.folder.folder(std::string("trees/1/") + folder);
         machine.folder.link("current", "trees/1");
+        machine.unit("b.service", "[Service]\nType=oneshot\nRootDirectory=/srv/current\nRootEphemeral=yes\n"
+                                  "BindReadOnlyPaths=/usr /lib /lib64 /bin\nBindPaths=/srv\n"
+                                  "ExecStart=/bin/sh -c 'echo copied > /srv/copied'\n");
         machine.unit("a.service",
                      "[Service]\nType=oneshot\nRootDirectory=/srv/current\nProtectSystem=strict\n"
                      "BindReadOnlyPaths=/usr /lib /lib64 /bin\nBindPaths=/srv\n"
                      "ExecStart=/bin/sh -c 'touch /etc/new || echo protected > /srv/seen'\n");
-        machine.boot("a.service");
+        machine.boot("a.service b.service");
         EXPECT_TRUE(machine.writes("seen", "protected"));
+        EXPECT_TRUE(machine.writes("copied", "copied"));
     });
 }
 
