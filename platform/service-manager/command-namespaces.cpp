@@ -110,7 +110,7 @@ static int copy_root(const char *root, const StartedCommand &c) {
     char word;
     if (recv(storage[0], &word, 1, MSG_PEEK | MSG_DONTWAIT) > 0)
         return 0;
-    const CopyFlags how = COPY_REFLINK | COPY_HARDLINKS | COPY_ALL_XATTRS;
+    const CopyFlags how = COPY_REFLINK | COPY_HOLES | COPY_HARDLINKS | COPY_ALL_XATTRS;
     TRY(c.context.root_image ? copy_file_at_full(AT_FDCWD, root, AT_FDCWD, c.runtime.ephemeral_copy, O_EXCL,
                                                  0600, 0, 0, how, nullptr, nullptr)
                              : copy_directory(root, c.runtime.ephemeral_copy, how));
