@@ -128,6 +128,8 @@ int Dissection::take_whole_file_system() {
     const char *type = probe_.value("TYPE"), *uuid = probe_.value("UUID");
     const bool encrypted = type && streq(type, "crypto_LUKS");
     const bool verified = verity_ && verity_->data_path && verity_->root_hash && wants(PARTITION_ROOT);
+    if (verity_ && verity_->root_hash && !verified) // else whoever can change the image gets around the hash
+        return -EADDRNOTAVAIL;
     const bool is_signed = verified && verity_->root_hash_sig;
     TRY(image_policy_check_protection(policy_, PARTITION_ROOT,
                                       is_signed   ? PARTITION_POLICY_SIGNED

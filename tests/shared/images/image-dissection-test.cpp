@@ -98,6 +98,13 @@ TEST(ImageDissection, TakesABareFileSystem) {
     EXPECT_EQ(text(found[PARTITION_ROOT].node), image);
     EXPECT_EQ(Dissected(image, DISSECT_IMAGE_GPT_ONLY).result, -ENOPKG);
     EXPECT_EQ(Dissected(empty, DISSECT_IMAGE_GENERIC_ROOT).result, -ENOPKG);
+
+    uint8_t hash[] = "0123456789abcdef";
+    VeritySettings verity = {.root_hash = hash, .root_hash_size = 16, .designator = PARTITION_ROOT};
+    EXPECT_EQ(Dissected(image, DISSECT_IMAGE_GENERIC_ROOT, &verity).result, -EADDRNOTAVAIL);
+    char tree[] = "/tree";
+    verity.data_path = tree;
+    EXPECT_EQ(Dissected(image, DISSECT_IMAGE_GENERIC_ROOT, &verity).result, 0);
 }
 
 // The hash of the root names the partitions that go with it.
