@@ -34,7 +34,7 @@ private:
 
     // Values of each kind. They read their arguments also when nothing is to be made.
     int text(const char *text, JsonVariant *ret);
-    int key(const char *name, JsonVariant *ret) { return name ? text(name, ret) : -EINVAL; }
+    int key(const char *name, JsonVariant *ret) { return name || !wanted() ? text(name, ret) : -EINVAL; }
     int bytes(int (*make)(JsonVariant **ret, const void *bytes, size_t n), JsonVariant *ret);
     int environment(const char *const *pairs, JsonVariant *ret);
     int string_set(const Set *set, JsonVariant *ret);
