@@ -246,8 +246,9 @@ static int handle_wake_up(cv_event *e, const struct epoll_event &event) {
 static int process_epoll(cv_event *e, usec_t timeout) {
     constexpr size_t own_descriptors = 6; // the clocks and the watchdog; all others belong to sources
     const size_t wanted = e->n_sources + own_descriptors;
-    if (wanted > e->event_queue_room)
-        TRY(grow_event_queue(e, wanted));
+    // When memory is short, the room that there is will do: what doesn't fit comes with the next wait.
+    if (wanted > e->event_queue_room && grow_event_queue(e, wanted) < 0 && e->event_queue_room == 0)
+        return -ENOMEM;
     const int n =
         TRY(epoll_wait_usec(e->epoll_fd, e->event_queue, static_cast<int>(e->event_queue_room), timeout));
     e->waited = true;

@@ -2,6 +2,7 @@
 
 #include "basic/io/descriptor.h"
 #include "basic/time/time-values.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 
@@ -209,6 +210,17 @@ TEST_F(EventLoop, FailuresTurnSourcesOffOrEndTheLoop) {
     ASSERT_EQ(cv_event_source_set_exit_on_failure(s.get(), true), 1);
     ASSERT_EQ(cv_event_source_set_enabled(s.get(), CV_EVENT_ON), 0);
     EXPECT_EQ(cv_event_loop(loop.get()), -EIO);
+}
+
+TEST_F(EventLoop, GoesOnWhenMemoryIsShort) {
+    Traced io{"i"};
+    OwnedEventSource s;
+    ASSERT_EQ(cv_event_add_io(loop.get(), Out(s), readable.get(), EPOLLIN, note_io, &io), 0);
+    EXPECT_EQ(turns(1), "i");
+    for (int i = 0; i < 100; i++)
+        ASSERT_EQ(cv_event_add_exit(loop.get(), nullptr, note, &io), 0);
+    for (FailingAllocation nth; nth.again();)
+        EXPECT_EQ(turns(1), "i");
 }
 
 TEST_F(EventLoop, RestingSourcesComeBack) {
