@@ -22,6 +22,7 @@
 #include "shared/machine/group-making.h"
 
 #include <sys/inotify.h>
+#include <unistd.h>
 
 // ---- Moving processes ----
 
@@ -315,6 +316,13 @@ bool unit_maybe_release_cgroup(Unit *u) {
     return true;
 }
 
+// Also where no descriptor is left to look into it: the next start would count on a group that isn't there.
+static bool group_is_gone(const Unit *u) {
+    OwnedString directory;
+    return cg_get_path(MANAGER_HIERARCHY, u->cgroup_path, nullptr, Out(directory)) >= 0 &&
+           access(directory.get(), F_OK) < 0 && errno == ENOENT;
+}
+
 void unit_prune_cgroup(Unit *u) {
     check(u);
     if (!u->cgroup_path)
@@ -330,8 +338,9 @@ void unit_prune_cgroup(Unit *u) {
     if (r < 0) // often another process is still in there
         log_unit_full_errno(u, r == -EBUSY ? LOG_DEBUG : LOG_WARNING, r,
                             "Failed to destroy cgroup %s, ignoring: %m", empty_to_root(u->cgroup_path));
-    if (is_root_slice || !unit_maybe_release_cgroup(u))
+    if (is_root_slice || (r < 0 && !group_is_gone(u) && !unit_maybe_release_cgroup(u)))
         return;
+    unit_release_cgroup(u);
     unit_forget_freezer(u);
     u->cgroup_realized = false;
     u->cgroup_realized_mask = u->cgroup_enabled_mask = {};
