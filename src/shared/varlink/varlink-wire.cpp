@@ -143,6 +143,11 @@ static int varlink_format_queue(Varlink *link) {
 }
 
 int varlink_enqueue_json(Varlink *link, JsonVariant *message) {
+    // A client that shut down its reading side may go on asking: its answers would pile up, too.
+    if (link->server && link->write_disconnected) {
+        link->pushed_fds.close();
+        return 0;
+    }
     if (link->pushed_fds.n == 0 && !link->output_queue)
         return varlink_format_json(link, message);
     VarlinkJsonQueueItem *item = TRY_NEW(varlink_json_queue_item_new(message, link->pushed_fds));

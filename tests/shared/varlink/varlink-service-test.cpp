@@ -430,6 +430,27 @@ TEST_F(VarlinkService, WaitsForPeersThatDoNotRead) {
     }
 }
 
+// Nor does a peer that shut down its reading side.
+TEST_F(VarlinkService, KeepsNoAnswersThatNobodyWillRead) {
+    static int n_answered;
+    ASSERT_EQ(varlink_server_bind_method(
+                  server.get(), "a.Long",
+                  [](Varlink *link, JsonVariant *parameters, VarlinkMethodFlags flags, void *userdata) {
+                      const int r = answer_at_length(link, parameters, flags, userdata);
+                      n_answered += r > 0;
+                      return r;
+                  }),
+              0);
+    ASSERT_EQ(add(0, client), 0);
+    ASSERT_EQ(shutdown(client.get(), SHUT_RD), 0);
+    for (int i = 0; i < 20; i++) {
+        constexpr char call[] = R"({"method":"a.Long"})";
+        ASSERT_EQ(write(client.get(), call, sizeof call), static_cast<ssize_t>(sizeof call));
+        turn();
+    }
+    EXPECT_EQ(n_answered, 20);
+}
+
 // Peers that ask and never read hold up the end of the program for one time limit, not for one each.
 TEST_F(VarlinkService, EndsInTimeWhateverPeersDo) {
     constexpr usec_t limit = 50 * USEC_PER_MSEC;
