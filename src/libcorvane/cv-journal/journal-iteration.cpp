@@ -108,7 +108,8 @@ static void set_location(cv_journal *j, JournalFile *f, const Object *o) {
     f->location_type = LOCATION_DISCRETE;
 }
 
-static int step(cv_journal *j, Direction direction) {
+// The file whose next entry comes first; NULL when none has any.
+static int find_first(cv_journal *j, Direction direction, JournalFile **ret) {
     const void **files;
     unsigned n_files;
     TRY(iterated_cache_get(j->files_cache, nullptr, &files, &n_files));
@@ -125,6 +126,24 @@ static int step(cv_journal *j, Direction direction) {
                                                         : compare_locations(j, f, first) > 0))
             first = f;
     }
+    *ret = first;
+    return 0;
+}
+
+// Whether a file that had no more entries has some now.
+static bool has_new_entries(const cv_journal *j) {
+    for (const auto *f : values<JournalFile>(j->files))
+        if (f->location_type == LOCATION_TAIL && f->header->n_entries != f->last_n_entries)
+            return true;
+    return false;
+}
+
+static int step(cv_journal *j, Direction direction) {
+    JournalFile *first;
+    TRY(find_first(j, direction, &first));
+    // While this went from file to file, one behind it may have got an entry that comes before the one found.
+    if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE && has_new_entries(j))
+        TRY(find_first(j, direction, &first));
     if (!first)
         return 0;
     Object *o;
