@@ -77,9 +77,14 @@ static bool has_name(strv_view block, const char *name, size_t size) {
 }
 
 bool strv_env_is_valid(strv_view block) {
-    for (; block && *block; block++)
-        if (!env_assignment_is_valid(*block) || has_name(block + 1, *block, name_size(*block)))
+    OwnedSet names;
+    for (; block && *block; block++) {
+        if (!env_assignment_is_valid(*block))
             return false;
+        const int r = set_ensure_put(InOut(names), &name_hash_ops, *block);
+        if (r == 0 || (r < 0 && has_name(block + 1, *block, name_size(*block))))
+            return false;
+    }
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "basic/text/string-vector.h"
 
+#include "basic/containers/hash-containers.h"
 #include "basic/io/streams.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/text-edit.h"
@@ -138,10 +139,14 @@ bool strv_fnmatch_full(strv_view patterns, const char *text, int flags, size_t *
     return found;
 }
 
+// Vectors may come from anybody, with any number of texts, so each isn't compared with all others.
 bool strv_is_uniq(strv_view vector) {
-    for (; !strv_is_empty(vector); vector++)
-        if (strv_contains(vector + 1, *vector))
+    OwnedSet seen;
+    for (; !strv_is_empty(vector); vector++) {
+        const int r = set_ensure_put(InOut(seen), &string_hash_ops, *vector);
+        if (r == 0 || (r < 0 && strv_contains(vector + 1, *vector)))
             return false;
+    }
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "basic/text/environment-block.h"
 
+#include "basic/time/time-values.h"
 #include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
 
@@ -58,6 +59,21 @@ TEST(Environment, NamesAndAssignments) {
     EXPECT_FALSE(strv_env_name_is_valid(block_of({"A", "A"}).get()));
     EXPECT_TRUE(strv_env_name_or_assignment_is_valid(block_of({"A", "A=1", "A=2"}).get()));
     EXPECT_FALSE(strv_env_name_or_assignment_is_valid(block_of({"A=1", "A=1"}).get()));
+}
+
+// Process 1 checks blocks before it knows whether their sender may change anything.
+TEST(Environment, IsCheckedInTimeWhateverItsSize) {
+    const OwnedStrings twice = block_of({"A=1", "B=2", "A=3"});
+    for (FailingAllocation nth; nth.again();)
+        EXPECT_FALSE(strv_env_is_valid(twice.get()));
+
+    OwnedStrings many(allocate_zeroed<char *>(200'001));
+    for (int i = 0; i < 200'000; i++)
+        ASSERT_GT(asprintf(&many[i], "A%i=", i), 0);
+    const usec_t start = now(CLOCK_MONOTONIC);
+    EXPECT_TRUE(strv_env_is_valid(many.get()));
+    EXPECT_TRUE(strv_env_name_or_assignment_is_valid(many.get()));
+    EXPECT_LT(now(CLOCK_MONOTONIC) - start, 5 * USEC_PER_SEC);
 }
 
 TEST(Environment, LooksUpTheLastAssignment) {
