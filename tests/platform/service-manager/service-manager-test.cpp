@@ -1,6 +1,7 @@
 #include "libcorvane/cv-bus/bus-error.h"
 #include "libcorvane/cv-bus/cv-bus.h"
 #include "tests/platform/service-manager/small-machine.h"
+#include "tests/support/private-bus.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
@@ -695,6 +696,8 @@ TEST(ServiceManager, StartsUnitsWhileSomebodyCallsItWithoutEnd) {
 
 // The same over the system's bus, where a sender needn't wait for answers.
 TEST(ServiceManager, StartsUnitsWhileSomebodySendsItMessagesWithoutEnd) {
+    if (!PrivateBus().runs())
+        GTEST_SKIP() << "no message broker is installed";
     in_small_machine([](SmallMachine &machine) {
         std::string many;
         for (int i = 0; i < 200; i++) { // for long answers
