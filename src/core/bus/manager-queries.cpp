@@ -47,6 +47,14 @@ static bool is_in_state(Unit *u, strv_view states) {
            strv_contains(states, unit_active_state_to_string(unit_active_state(u)));
 }
 
+int manager_read_filter(cv_bus_message *message, char ***ret, cv_bus_error *error) {
+    constexpr size_t FILTER_SIZE_MAX = 256 << 10; // more would hold up the manager for seconds
+    if (message->body_size > FILTER_SIZE_MAX)
+        return cv_bus_error_set(error, "org.freedesktop.DBus.Error.LimitsExceeded",
+                                "There are too many names or patterns to choose by.");
+    return cv_bus_message_read_strv(message, ret);
+}
+
 // Empty lists leave out nothing.
 static int list_units_filtered(Manager *m, cv_bus_message *message, strv_view states, strv_view patterns,
                                cv_bus_error *error) {
@@ -67,19 +75,19 @@ MANAGER_METHOD(manager_method_list_units) {
 }
 MANAGER_METHOD(manager_method_list_units_filtered) {
     OwnedStrings states;
-    TRY(cv_bus_message_read_strv(message, Out(states)));
+    TRY(manager_read_filter(message, Out(states), error));
     return list_units_filtered(manager_of(manager), message, states.get(), nullptr, error);
 }
 MANAGER_METHOD(manager_method_list_units_by_patterns) {
     OwnedStrings states, patterns;
-    TRY(cv_bus_message_read_strv(message, Out(states)));
-    TRY(cv_bus_message_read_strv(message, Out(patterns)));
+    TRY(manager_read_filter(message, Out(states), error));
+    TRY(manager_read_filter(message, Out(patterns), error));
     return list_units_filtered(manager_of(manager), message, states.get(), patterns.get(), error);
 }
 
 MANAGER_METHOD(manager_method_list_units_by_names) {
     OwnedStrings names;
-    TRY(cv_bus_message_read_strv(message, Out(names)));
+    TRY(manager_read_filter(message, Out(names), error));
     OwnedMessage reply;
     TRY(cv_bus_message_new_method_return(message, Out(reply)));
     TRY(cv_bus_message_open_container(reply.get(), 'a', "(ssssssouso)"));
@@ -178,7 +186,7 @@ static int dump_impl(void *manager, cv_bus_message *message, char **patterns,
 static int dump_matching(void *manager, cv_bus_message *message,
                          int (*reply)(cv_bus_message *message, const char *text), cv_bus_error *error) {
     OwnedStrings patterns;
-    TRY(cv_bus_message_read_strv(message, Out(patterns)));
+    TRY(manager_read_filter(message, Out(patterns), error));
     return dump_impl(manager, message, patterns.get(), reply, error);
 }
 

@@ -252,8 +252,8 @@ MANAGER_METHOD(manager_method_list_unit_files) {
 }
 MANAGER_METHOD(manager_method_list_unit_files_by_patterns) {
     OwnedStrings states, patterns;
-    TRY(cv_bus_message_read_strv(message, Out(states)));
-    TRY(cv_bus_message_read_strv(message, Out(patterns)));
+    TRY(manager_read_filter(message, Out(states), error));
+    TRY(manager_read_filter(message, Out(patterns), error));
     return list_files(manager, message, states.get(), patterns.get(), error);
 }
 

@@ -365,6 +365,8 @@ TEST_F(ManagerUnits, AreListedOnceAndAsWanted) {
     EXPECT_EQ(call("ListUnitsFiltered", "as", 0), all);
     EXPECT_EQ(call("ListUnitsByPatterns", "asas", 1, "dead", 2, "a.*", "c.*"), "[" + a + "]");
     EXPECT_THAT(call("ListUnitsByPatterns", "asas", 0, 1, "*.target"), StartsWith("[('b.target' "));
+    EXPECT_THAT(call("ListUnitsByPatterns", "asas", 0, 1, std::string(300 << 10, '*').c_str()),
+                StartsWith("LimitsExceeded: "));
     EXPECT_EQ(call("ListUnitsByNames", "as", 2, "no unit", "alias.service"), "[" + a + "]");
     EXPECT_EQ(call("ListUnitsByNames", "as", 2, "a.service", "a@.service"),
               "InvalidArgs: Unit name a@.service is missing the instance name.");
