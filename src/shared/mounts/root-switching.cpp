@@ -145,6 +145,13 @@ static int enter_new_root(int fd, const char *new_root, const char *old_root_pla
     return 0;
 }
 
+// It came along with the folder that it was in, and would stay there when the next root takes over.
+static void remove_copy_of_root(const char *new_root) {
+    if (inode_same_at(AT_FDCWD, "/", AT_FDCWD, new_root, 0) > 0 &&
+        umount2(new_root, MNT_DETACH | UMOUNT_NOFOLLOW) >= 0)
+        (void) rmdir(new_root); // unless the root's files lie right there
+}
+
 static int empty_old_root(OwnedFd old_root) {
     struct stat status;
     if (fstat(old_root.get(), &status) < 0)
@@ -178,6 +185,7 @@ int switch_root(const char *directory, const char *old_root_after, SwitchRootFla
     OwnedString old_root_place; // may be below what came along
     TRY(prepare_old_root_place(new_root, old_root_after, old_root_place));
     TRY(enter_new_root(new_fd.get(), new_root, old_root_place.get()));
+    remove_copy_of_root(new_root);
     return clean ? empty_old_root(static_cast<OwnedFd &&>(old_fd)) : 0;
 }
 

@@ -445,6 +445,7 @@ TEST(ServiceManager, ANewRootIsASystemOfItsOwn) {
         machine.send(SIGRTMIN + 17);
         EXPECT_TRUE(machine.writes("who", "next\n"));
         EXPECT_TRUE(machine.logs("who.service: Deactivated successfully."));
+        machine.inside([] { EXPECT_EQ(access("/run/nextroot", F_OK), -1) << "the root is there twice"; });
     });
 }
 
