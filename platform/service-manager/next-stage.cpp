@@ -1,5 +1,6 @@
 #include "platform/service-manager/next-stage.h"
 
+#include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
@@ -86,9 +87,13 @@ struct KeptState {
 
 } // namespace
 
-static int write_state(Manager *m, const char *next, KeptState &state) {
-    if (access(next, X_OK) < 0) // as while it is being upgraded
-        return -errno;
+// Not while it is being upgraded, or when somebody only made a folder for another system.
+static int has_program(const char *root, const char *path) {
+    return chase_and_access(path, root, CHASE_PREFIX_ROOT, X_OK, nullptr);
+}
+
+static int write_state(Manager *m, const char *root, const char *next, KeptState &state) {
+    TRY(has_program(root, next));
     TRY(manager_open_serialization(m, Out(state.lines)));
     state.fds = OwnedFDSet(TRY_NEW(fdset_new()));
     if (const rlimit *usual = m->defaults.rlimit[RLIMIT_NOFILE])
@@ -99,12 +104,13 @@ static int write_state(Manager *m, const char *next, KeptState &state) {
 }
 
 // For the next program or root. Otherwise the manager goes on as it was.
-static bool keep_state(Manager *m, bool switching_root, const char *next, KeptState &state) {
+static bool keep_state(Manager *m, bool switching_root, const char *root, const char *next,
+                       KeptState &state) {
     manager_set_switching_root(m, switching_root);
-    const int r = write_state(m, next, state);
+    const int r = write_state(m, root, next, state);
     if (r >= 0)
         return true;
-    log_error_errno(r, "Failed to hand all units over to %s, going on as before: %m", next);
+    log_error_errno(r, "Failed to hand all units over to %s%s, going on as before: %m", or_empty(root), next);
     manager_set_switching_root(m, false);
     m->objective = MANAGER_OK;
     return false;
@@ -147,7 +153,7 @@ static int execute(const char *path, char **old_arguments, const KeptState *stat
 void hand_over_to_new_manager(OwnedManager &m, const Program &program) {
     log_info("Reexecuting.");
     KeptState state;
-    if (!keep_state(m.get(), false, program.path, state))
+    if (!keep_state(m.get(), false, nullptr, program.path, state))
         return;
     m.reset();
     must("Failed to execute the new manager", execute(program.path, program.arguments, &state, false));
@@ -175,12 +181,12 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
     const OwnedString chosen(m->switch_root_dir), init(m->switch_root_init);
     m->switch_root_dir = m->switch_root_init = nullptr;
     const bool is_reboot = m->objective == MANAGER_SOFT_REBOOT;
-    const char *const root = !is_empty(chosen.get())                     ? chosen.get()
-                             : is_reboot && access(NEXT_ROOT, F_OK) >= 0 ? NEXT_ROOT
-                                                                         : nullptr;
-    const char *const next = root ? root : !is_empty(init.get()) ? init.get() : program.path;
+    const char *const root = !is_empty(chosen.get())                                       ? chosen.get()
+                             : is_reboot && has_program(NEXT_ROOT, INSTALLED_MANAGER) >= 0 ? NEXT_ROOT
+                                                                                           : nullptr;
+    const char *const next = !is_empty(init.get()) ? init.get() : root ? INSTALLED_MANAGER : program.path;
     KeptState state;
-    if (!keep_state(m.get(), true, next, state))
+    if (!keep_state(m.get(), true, root, next, state))
         return;
     m.reset();
     end_all_processes(); // but for those of units that are to survive
@@ -189,9 +195,8 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
              switch_root(root, nullptr, is_reboot ? SWITCH_ROOT_RUN_RECURSIVE : SWITCH_ROOT_CLEAN_OLD_ROOT));
     if (!is_empty(init.get())) // a program of the new system's choice, which needn't know our state
         must("Failed to execute the new system's first program",
-             execute(init.get(), program.arguments, nullptr, false));
-    must("Failed to execute the next manager",
-         execute(root ? INSTALLED_MANAGER : program.path, program.arguments, &state, true));
+             execute(next, program.arguments, nullptr, false));
+    must("Failed to execute the next manager", execute(next, program.arguments, &state, true));
 }
 
 // ---- The end ----

@@ -419,6 +419,7 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
         EXPECT_TRUE(machine.writes("ends", "run\n"));
         EXPECT_TRUE(machine.writes("stays", "run\n"));
         EXPECT_TRUE(machine.writes("starts", "run\n"));
+        machine.inside([] { mkdir("/run/nextroot", 0755); }); // in which there is no system
         machine.send(SIGRTMIN + 17);
         EXPECT_TRUE(machine.writes("ends", "run\nrun\n"));
         EXPECT_TRUE(machine.writes("starts", "run\nrun\n"));
