@@ -48,7 +48,7 @@ int manager_call_job(Manager *m, cv_bus_message *message, cv_bus_message_handler
 
 // ---- Lists, subscriptions and dumps ----
 
-// Reads what a list is to be chosen by. Anybody may ask, and each text takes a look at every unit, or a file.
+// Reads what a list is to be chosen by. Anybody may ask, and each text is compared with every unit.
 int manager_read_filter(cv_bus_message *message, char ***ret, cv_bus_error *error);
 MANAGER_METHOD(manager_method_list_units);
 MANAGER_METHOD(manager_method_list_units_filtered);

@@ -51,7 +51,7 @@ int manager_read_filter(cv_bus_message *message, char ***ret, cv_bus_error *erro
     constexpr size_t FILTER_SIZE_MAX = 256 << 10; // more would hold up the manager for seconds
     if (message->body_size > FILTER_SIZE_MAX)
         return cv_bus_error_set(error, "org.freedesktop.DBus.Error.LimitsExceeded",
-                                "There are too many names or patterns to choose by.");
+                                "There are too many patterns to choose by.");
     return cv_bus_message_read_strv(message, ret);
 }
 
@@ -87,7 +87,7 @@ MANAGER_METHOD(manager_method_list_units_by_patterns) {
 
 MANAGER_METHOD(manager_method_list_units_by_names) {
     OwnedStrings names;
-    TRY(manager_read_filter(message, Out(names), error));
+    TRY(cv_bus_message_read_strv(message, Out(names)));
     OwnedMessage reply;
     TRY(cv_bus_message_new_method_return(message, Out(reply)));
     TRY(cv_bus_message_open_container(reply.get(), 'a', "(ssssssouso)"));
