@@ -277,8 +277,8 @@ static void report_change(Unit *u, UnitActiveState old_state, UnitActiveState ne
 
 static void act_on_end(Unit *u, UnitActiveState old_state, UnitActiveState new_state) {
     const bool failed = old_state != UNIT_FAILED && new_state == UNIT_FAILED;
-    if (!failed && (is_down(old_state) || new_state != UNIT_INACTIVE))
-        return;
+    if (!failed && (is_down(old_state) || old_state == UNIT_MAINTENANCE || new_state != UNIT_INACTIVE))
+        return; // nor does a unit succeed that was only cleaned
     const OwnedString reason = format_text("unit %s %s", u->id, failed ? "failed" : "succeeded");
     emergency_action(u->manager, failed ? u->failure_action : u->success_action, EmergencyActionFlags(),
                      u->reboot_arg,
