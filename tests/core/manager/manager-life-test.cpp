@@ -29,6 +29,7 @@ TEST(ManagerLife, NothingIsLeftBehind) {
 
 TEST(ManagerLife, AUserNeedsARuntimeDirectory) {
     PassedTraps traps;
+    log_set_max_level(LOG_INFO);
     Manager *m = nullptr;
     for (const char *directory : {"", "relative"}) {
         setenv("XDG_RUNTIME_DIR", directory, 1);
