@@ -92,17 +92,20 @@ const char *_log_set_prefix(const char *prefix, bool force) {
     return previous;
 }
 
+// Not when the other side is only busy, or the message too large for it.
+static bool connection_is_lost(int result) { return result < 0 && result != -EAGAIN && result != -EMSGSIZE; }
+
 static void write_line(const LogMessage &message) {
     const LogTarget target = log_state.target;
     bool connection_failed = false;
     int written = 0;
     if (target_uses_journal(target)) {
         written = write_to_journal(message);
-        if (written < 0 && written != -EAGAIN)
+        if (connection_is_lost(written))
             log_state.journal.close();
     } else if (target_uses_syslog(target)) {
         written = write_to_syslog(message);
-        if (written < 0 && written != -EAGAIN)
+        if (connection_is_lost(written))
             log_state.syslog.close();
     }
     connection_failed = written < 0;

@@ -1,4 +1,5 @@
 #include "basic/log/error-names.h"
+#include "basic/log/log-context.h"
 #include "basic/log/log.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
@@ -160,6 +161,15 @@ TEST_F(Log, JournalRecord) {
 
         (void) log_error_errno(synthetic_errno(EINVAL), "x");
         EXPECT_EQ(JournalRecord(journal.receive()).count("ERRNO"), 0u);
+
+        // One that is too large doesn't cost the connection.
+        std::string large = "LARGE=" + std::string(20 << 20, 'x');
+        char *fields[] = {large.data(), nullptr};
+        LogFields pushed(log_context_new_strv(fields, false));
+        log_error("large");
+        pushed.reset();
+        log_error("small");
+        EXPECT_EQ(JournalRecord(journal.receive())["MESSAGE"], "small");
     });
 }
 
