@@ -73,7 +73,9 @@ static ChainCacheItem *cached_chain(JournalFile *f, uint64_t first) {
 static void remember_chain(JournalFile *f, const ChainCacheItem &place) {
     ChainCacheItem *item = cached_chain(f, place.first);
     if (!item) {
-        if (place.array == place.first) // found as fast without help
+        // In a first array, places are found as fast without help. Only readers of all entries go on from
+        // them.
+        if (place.array == place.first && place.first != f->header->entry_array_offset)
             return;
         if (hashmap_size(f->chain_cache) >= CACHED_CHAINS)
             item = hashmap_steal_first<ChainCacheItem>(f->chain_cache);
@@ -243,9 +245,8 @@ static int bisect_step(JournalFile *f, Object *array, uint64_t i, const Needle &
 }
 
 // Narrows the bounds down to one item: 1 when that is the answer, else a TEST_GOTO_….
-static int bisect_array(JournalFile *f, Object *array, uint64_t last_index, const Needle &needle,
-                        Direction direction, Bounds *b) {
-    const uint64_t usable = b->m;
+static int bisect_array(JournalFile *f, Object *array, uint64_t usable, uint64_t last_index,
+                        const Needle &needle, Direction direction, Bounds *b) {
     // The neighbours of the last answer first.
     if (last_index != NO_INDEX) {
         if (last_index > 0 && b->left < last_index - 1 && last_index - 1 < b->right &&
@@ -317,10 +318,8 @@ static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, cons
         if (r != TEST_GOTO_PREVIOUS)
             r = TRY(bisect_step(f, place.o, b.right, needle, direction, &b));
         if (r == TEST_RIGHT) {
-            r = TRY(bisect_array(f, place.o, last_index, needle, direction, &b));
-            if (r == TEST_GOTO_NEXT)
-                return 0;
-            if (r != TEST_GOTO_PREVIOUS) {
+            r = TRY(bisect_array(f, place.o, m, last_index, needle, direction, &b));
+            if (r != TEST_GOTO_PREVIOUS && r != TEST_GOTO_NEXT) {
                 place.index = b.left;
                 return take_answer(f, place, false, ret);
             }
@@ -376,6 +375,18 @@ int journal_file_move_to_entry_by_realtime(JournalFile *f, uint64_t realtime, Di
     return find_in_file(f, {Needle::REALTIME, realtime}, direction, ret, ret_offset);
 }
 
+// Whoever reads on from the last answer needs no search for it, which damage beside it could lead astray.
+static bool was_last_answer(JournalFile *f, uint64_t p, Found *ret) {
+    const ChainCacheItem *last = cached_chain(f, f->header->entry_array_offset);
+    Object *o;
+    if (!last || move_to_array(f, last->array, &o) < 0 ||
+        last->last_index >= journal_file_entry_array_n_items(f, o) ||
+        journal_file_entry_array_item(f, o, last->last_index) != p)
+        return false;
+    *ret = {.offset = p, .index = last->total + last->last_index};
+    return true;
+}
+
 int journal_file_next_entry(JournalFile *f, uint64_t p, Direction direction, Object **ret,
                             uint64_t *ret_offset) {
     check(f);
@@ -386,18 +397,20 @@ int journal_file_next_entry(JournalFile *f, uint64_t p, Direction direction, Obj
     Found found;
     uint64_t i = down ? 0 : n - 1;
     if (p > 0) {
-        const int r = generic_array_bisect(f, first, n, {Needle::OFFSET, p}, direction, &found);
+        const int r = was_last_answer(f, p, &found)
+                          ? 1
+                          : generic_array_bisect(f, first, n, {Needle::OFFSET, p}, direction, &found);
         if (r <= 0)
             return r;
-        if (found.offset != p)
-            return give(f, found, ret, ret_offset);
-        if (found.index == (down ? n - 1 : 0))
+        if (found.offset == p && found.index == (down ? n - 1 : 0))
             return 0;
-        i = down ? found.index + 1 : found.index - 1;
+        i = found.offset != p ? found.index : down ? found.index + 1 : found.index - 1;
     }
-    const int r = generic_array_get(f, first, i, direction, &found);
-    if (r <= 0)
-        return r;
+    if (found.offset == p) { // or nothing was sought
+        const int r = generic_array_get(f, first, i, direction, &found);
+        if (r <= 0)
+            return r;
+    }
     if (found.offset == 0 || (p > 0 && (down ? found.offset <= p : found.offset >= p)))
         return log_debug_errno(synthetic_errno(EBADMSG),
                                "%s: entry array not properly ordered at entry index %lu", f->path, i);

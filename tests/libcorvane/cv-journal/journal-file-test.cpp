@@ -19,6 +19,7 @@
 #include <random>
 #include <string.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -403,6 +404,41 @@ TEST(JournalFile, SurvivesDamage) {
                                                       nullptr, &end);
     }
     EXPECT_GT(complete, 40);
+}
+
+// After a power cut, parts of the lists may be empty. That must hide no other entry, nor lead round in
+// circles.
+TEST(JournalFile, PassesOverGapsInTheListOfEntries) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    JournalFile *f = writer.get();
+    std::vector<uint64_t> entries;
+    for (int i = 0; i < 16; i++) { // in arrays of 4, 8 and 26
+        writer.add({"A=1"});
+        entries.push_back(f->header->tail_entry_offset);
+    }
+    Object *o;
+    size_t n = 0;
+    for (uint64_t a = f->header->entry_array_offset; a > 0; a = o->entry_array.next_entry_array_offset) {
+        ASSERT_EQ(journal_file_move_to_object(f, OBJECT_ENTRY_ARRAY, a, &o), 0);
+        auto *items = object_items<uint32_t>(o, sizeof(EntryArrayObject));
+        for (size_t i = 0; i < journal_file_entry_array_n_items(f, o) && n < entries.size(); i++, n++) {
+            const uint32_t kept = std::exchange(items[i], 0);
+            std::vector<uint64_t> expected = entries, found;
+            expected.erase(expected.begin() + static_cast<ptrdiff_t>(n));
+            for (const Direction direction : {DIRECTION_DOWN, DIRECTION_UP}) {
+                found.clear();
+                for (uint64_t p = 0;
+                     found.size() < 20 && journal_file_next_entry(f, p, direction, nullptr, &p) > 0;)
+                    found.push_back(p);
+                EXPECT_EQ(found, expected) << n;
+                std::reverse(expected.begin(), expected.end());
+            }
+            ASSERT_EQ(journal_file_move_to_object(f, OBJECT_ENTRY_ARRAY, a, &o), 0);
+            items[i] = kept;
+        }
+    }
+    EXPECT_EQ(n, entries.size());
 }
 
 // Each way back from a bad entry begins at the chain's first array: with millions of them it took days.
