@@ -58,6 +58,8 @@ static int compare_locations(cv_journal *j, const JournalFile *a, const JournalF
 static int next_beyond_location(cv_journal *j, JournalFile *f, Direction direction) {
     const bool down = direction == DIRECTION_DOWN;
     const uint64_t n_entries = f->header->n_entries;
+    if (n_entries == 0 && mmap_cache_fd_got_sigbus(f->cache_fd)) // there are zeros in place of the file
+        return -EIO;
     if (n_entries != f->last_n_entries) { // the order of boots depends on their newest entries
         f->newest_mtime = 0;              // which shows later than what was written to mapped memory
         (void) journal_file_read_tail_timestamp(j, f);

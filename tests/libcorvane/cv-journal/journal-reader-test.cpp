@@ -338,6 +338,30 @@ TEST(JournalReader, GoesOnWithoutFilesThatAreCutOff) {
     sigbus_reset();
 }
 
+// A fault on one page of a file, as after a failed read, takes it from the reader until there is more in it.
+TEST(JournalReader, ComesBackToFilesWithFaults) {
+    const ScratchFolder scratch;
+    const std::string path = scratch.path("a.journal");
+    JournalWriter a(path);
+    a.add({"N=0"});
+    a.close();
+    const std::string whole = text_of_file(path);
+    sigbus_install();
+    {
+        const OwnedJournal j = open_directory(scratch.path());
+        cv_journal_wait(j.get(), 0);
+        EXPECT_EQ(all(j.get()), "0");
+        std::filesystem::resize_file(path, 0);
+        EXPECT_EQ(all(j.get()), "");
+        std::ofstream(path) << whole;
+        JournalWriter again(path);
+        again.add({"N=1"});
+        EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_INVALIDATE);
+        EXPECT_EQ(all(j.get()), "1");
+    }
+    sigbus_reset();
+}
+
 TEST(JournalReader, TakesEachDescriptorOnce) {
     const ScratchFolder scratch;
     JournalWriter(scratch.path("a.journal")).add({"N=0"});
