@@ -272,9 +272,9 @@ static int bisect_array(JournalFile *f, Object *array, uint64_t usable, uint64_t
 
 static int take_answer(JournalFile *f, ChainPlace &place, bool in_previous, Found *ret) {
     const uint64_t begin = journal_file_entry_array_item(f, place.o, 0);
-    if (begin == 0)
-        return -EBADMSG;
-    remember_chain(f, {place.first, place.array, begin, place.total, in_previous ? NO_INDEX : place.index});
+    if (begin != 0)
+        remember_chain(f,
+                       {place.first, place.array, begin, place.total, in_previous ? NO_INDEX : place.index});
     if (in_previous) {
         const int r = TRY(place.bump(DIRECTION_UP));
         if (r == 0)
@@ -324,8 +324,8 @@ static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, cons
                 return take_answer(f, place, false, ret);
             }
         }
-        if (r == TEST_GOTO_PREVIOUS)
-            return place.total == 0 || direction == DIRECTION_DOWN ? 0 : take_answer(f, place, true, ret);
+        if (r == TEST_GOTO_PREVIOUS && direction == DIRECTION_UP)
+            return place.total == 0 ? 0 : take_answer(f, place, true, ret);
 
         if (k >= n) { // the last array
             if (direction == DIRECTION_DOWN)

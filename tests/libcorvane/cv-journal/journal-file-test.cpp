@@ -434,6 +434,11 @@ TEST(JournalFile, PassesOverGapsInTheListOfEntries) {
                 EXPECT_EQ(found, expected) << n;
                 std::reverse(expected.begin(), expected.end());
             }
+            uint64_t p;
+            if (n < 12) { // searches get to the next array, too
+                EXPECT_EQ(journal_file_move_to_entry_by_seqnum(f, 14, DIRECTION_DOWN, nullptr, &p), 1);
+                EXPECT_EQ(p, entries[13]) << n;
+            }
             ASSERT_EQ(journal_file_move_to_object(f, OBJECT_ENTRY_ARRAY, a, &o), 0);
             items[i] = kept;
         }
