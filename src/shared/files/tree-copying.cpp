@@ -282,7 +282,7 @@ int TreeCopy::copy(int df, const char *from, const struct stat *st, int dt, cons
     struct stat existing;
     const bool replace = r == -EEXIST && flags & COPY_REPLACE &&
                          fstatat(dt, to, &existing, AT_SYMLINK_NOFOLLOW) >= 0 &&
-                         (existing.st_nlink > 1 || !stat_inode_same(&existing, st)); // else it would be lost
+                         !stat_inode_same(&existing, st); // else the source itself might go
     return replace && unlinkat(dt, to, 0) >= 0 ? copy_it() : r;
 }
 

@@ -150,9 +150,9 @@ TEST_F(Copying, TreesKeepModesTimesLinksAndAttributes) {
     EXPECT_EQ(text_of("b/one"), "kept");
     EXPECT_EQ(copy_tree("a", "b", COPY_MERGE | COPY_REPLACE), 0);
     EXPECT_EQ(text_of("b/one"), "text");
-    write_text("alone", "text");
-    EXPECT_EQ(copy_tree("alone", "alone", COPY_REPLACE), -EEXIST);
-    EXPECT_EQ(text_of("alone"), "text");
+    for (const char *itself : {"a/one", "a/link"}) // the first has another name, too
+        EXPECT_EQ(copy_tree(itself, itself, COPY_REPLACE), -EEXIST);
+    EXPECT_EQ(text_of("a/one"), "text");
 }
 
 TEST_F(Copying, TreesEndWithTheCallersError) {
