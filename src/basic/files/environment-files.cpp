@@ -282,25 +282,13 @@ static int store_assignment(strv *block, const char *key, const char *value) {
 }
 
 int load_env_file(FILE *f, const char *fname, char ***ret) {
-    char **all = nullptr;
+    OwnedStrings all;
     size_t n = 0;
-    const OnExit free_all([&] {
-        for (size_t i = 0; i < n; i++)
-            free(all[i]);
-        free(all);
-    });
     TRY(read_assignments(f, fname, [&](const Assignment &assignment) {
         OwnedString text = TRY_NEW(strjoin(assignment.key, "=", assignment.value));
-        TRY_NEW(greedy_append(all, n, text.get()));
-        (void) text.release();
-        return 0;
+        return strv_consume_with_size(InOut(all), &n, text.release());
     }));
-    if (n == 0) {
-        *ret = nullptr;
-        return 0;
-    }
-    TRY_NEW(greedy_append(all, n, static_cast<char *>(nullptr)));
-    *ret = TRY_NEW(strv_env_merge(all)).release();
+    *ret = all ? TRY_NEW(strv_env_merge(all.get())).release() : nullptr;
     return 0;
 }
 

@@ -173,9 +173,10 @@ static int start_call(Varlink *link, const CallKind &kind, const char *method, J
     TRY(varlink_sanitize_parameters(link, &parameters));
 
     OwnedJson message;
-    int r = json_build(Out(message), JSON_BUILD_OBJECT(JSON_BUILD_PAIR_STRING("method", method),
-                                                       JSON_BUILD_PAIR_VARIANT("parameters", parameters),
-                                                       JSON_BUILD_PAIR_IF(kind.mark, kind.mark, JSON_BUILD_BOOLEAN(true))));
+    int r = json_build(Out(message),
+                       JSON_BUILD_OBJECT(JSON_BUILD_PAIR_STRING("method", method),
+                                         JSON_BUILD_PAIR_VARIANT("parameters", parameters),
+                                         JSON_BUILD_PAIR_IF(kind.mark, kind.mark, JSON_BUILD_BOOLEAN(true))));
     if (r < 0)
         return varlink_log_errno(link, r, "Failed to build json message: %m");
     // What an earlier synchronous call returned would be taken for the reply to this one.
