@@ -96,23 +96,26 @@ public:
 
 private:
     int begin_at_end() { return to_newer_ ? cv_journal_seek_tail(j_) : cv_journal_seek_head(j_); }
-    int find_other_boot(const Set *broken, cv_id128_t *ret);
+    int find_new_boot(cv_id128_t *ret);
     int read_boot(cv_id128_t id, JournalBoot *ret);
     int return_to_previous();
 
     cv_journal *j_;
     bool to_newer_;
     cv_id128_t previous_ = {};
+    OwnedSet known_; // also those that can't be read. In damaged files they come again and again.
 };
 
 } // namespace
 
-int BootWalk::find_other_boot(const Set *broken, cv_id128_t *ret) {
+int BootWalk::find_new_boot(cv_id128_t *ret) {
     do {
         if (TRY(cv_journal_step_one(j_, to_newer_)) == 0)
             return 0;
         TRY(cv_journal_get_monotonic_usec(j_, nullptr, ret));
-    } while (cv_id128_equal(*ret, previous_) || set_contains(broken, ret));
+    } while (set_contains(known_.get(), ret));
+    void *copy = TRY_NEW(memdup(ret, sizeof *ret));
+    TRY(set_ensure_consume(InOut(known_), &id128_hash_ops_free, copy));
     return 1;
 }
 
@@ -156,16 +159,13 @@ int BootWalk::return_to_previous() {
 
 int BootWalk::next(JournalBoot *ret) {
     cv_journal_flush_matches(j_);
-    OwnedSet broken;
     cv_id128_t id;
-    while (TRY(find_other_boot(broken.get(), &id)) > 0) {
+    while (TRY(find_new_boot(&id)) > 0) {
         if (TRY(read_boot(id, ret)) > 0) {
             cv_journal_flush_matches(j_);
             previous_ = id;
             return 1;
         }
-        void *copy = TRY_NEW(memdup(&id, sizeof id));
-        TRY(set_ensure_consume(InOut(broken), &id128_hash_ops_free, copy));
         TRY(return_to_previous());
     }
     return 0;

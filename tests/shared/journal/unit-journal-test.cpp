@@ -149,6 +149,9 @@ TEST(JournalBoots, DamagedBootsAreLeftOut) {
         boots_of(
             {{1, 1, {DAMAGED}, A}, {2, 1, {}, B}, {3, 1, {DAMAGED}, C}, {4, 1, {DAMAGED}, C}, {5, 1, {}, D}}),
         ElementsAre("b2-2", "d5-5"));
+    // Or they lead back to an earlier one only.
+    EXPECT_THAT(boots_of({{1, 1, {}, A}, {2, 1, {}, B}, {3, 2, {DAMAGED}, A}, {4, 1, {}, C}}),
+                ElementsAre("a1-1", "b2-2", "c4-4"));
 }
 
 // A process with a /proc of its own stands for the container.
