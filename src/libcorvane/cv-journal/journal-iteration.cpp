@@ -110,6 +110,11 @@ static void set_location(cv_journal *j, JournalFile *f, const Object *o) {
     f->location_type = LOCATION_DISCRETE;
 }
 
+static void leave_out(cv_journal *j, JournalFile *f, int error) {
+    log_debug_errno(error, "Can't iterate through %s, ignoring: %m", f->path);
+    remove_file_real(j, f);
+}
+
 // The file whose next entry comes first; NULL when none has any.
 static int find_first(cv_journal *j, Direction direction, JournalFile **ret) {
     const void **files;
@@ -119,10 +124,9 @@ static int find_first(cv_journal *j, Direction direction, JournalFile **ret) {
     for (unsigned i = 0; i < n_files; i++) {
         auto *f = static_cast<JournalFile *>(const_cast<void *>(files[i]));
         const int r = next_beyond_location(j, f, direction);
-        if (r < 0) {
-            log_debug_errno(r, "Can't iterate through %s, ignoring: %m", f->path);
-            remove_file_real(j, f);
-        } else if (r == 0)
+        if (r < 0)
+            leave_out(j, f, r);
+        else if (r == 0)
             f->location_type = direction == DIRECTION_DOWN ? LOCATION_TAIL : LOCATION_HEAD;
         else if (!first || (direction == DIRECTION_DOWN ? compare_locations(j, f, first) < 0
                                                         : compare_locations(j, f, first) > 0))
@@ -141,17 +145,24 @@ static bool has_new_entries(const cv_journal *j) {
 }
 
 static int step(cv_journal *j, Direction direction) {
-    JournalFile *first;
-    TRY(find_first(j, direction, &first));
-    // While this went from file to file, one behind it may have got an entry that comes before the one found.
-    if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE && has_new_entries(j))
+    for (;;) {
+        JournalFile *first;
         TRY(find_first(j, direction, &first));
-    if (!first)
-        return 0;
-    Object *o;
-    TRY(journal_file_move_to_object(first, OBJECT_ENTRY, first->current_offset, &o));
-    set_location(j, first, o);
-    return 1;
+        // While this went from file to file, one behind it may have got an entry that comes before the one
+        // found.
+        if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE &&
+            has_new_entries(j))
+            TRY(find_first(j, direction, &first));
+        if (!first)
+            return 0;
+        Object *o;
+        const int r = journal_file_move_to_object(first, OBJECT_ENTRY, first->current_offset, &o);
+        if (r >= 0) {
+            set_location(j, first, o);
+            return 1;
+        }
+        leave_out(j, first, r); // somebody deleted it since its entry was found
+    }
 }
 
 static int skip_steps(cv_journal *j, Direction direction, uint64_t skip) {

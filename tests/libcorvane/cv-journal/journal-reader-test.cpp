@@ -1,5 +1,6 @@
 #include "libcorvane/cv-journal/cv-journal.h"
 
+#include "basic/files/making-and-removing.h"
 #include "basic/io/descriptor.h"
 #include "basic/process/mapped-faults.h"
 #include "fundamental/memory-blocks.h"
@@ -336,6 +337,22 @@ TEST(JournalReader, GoesOnWithoutFilesThatAreCutOff) {
     }
     a.close();
     sigbus_reset();
+}
+
+// Whoever deletes old files gives back their space at once, also while they are read.
+TEST(JournalReader, GoesOnWithoutFilesThatAreDeleted) {
+    const ScratchFolder scratch;
+    usec_t time = 1'000'000;
+    for (const char *name : {"a.journal", "b.journal", "c.journal"}) {
+        JournalWriter writer(scratch.path(name));
+        for (int i = 0; i < 2; i++, time++)
+            writer.add_at(time, time - 900'000, {"N=" + std::to_string(time - 1'000'000)});
+    }
+    const OwnedJournal j = open_directory(scratch.path());
+    EXPECT_EQ(from(j.get(), 0), "0");
+    for (const char *name : {"a.journal", "b.journal"})
+        EXPECT_EQ(unlinkat_deallocate(AT_FDCWD, scratch.path(name).c_str(), {}), 0);
+    EXPECT_EQ(all(j.get()), "4 5");
 }
 
 // A fault on one page of a file, as after a failed read, takes it from the reader until there is more in it.
