@@ -267,6 +267,40 @@ TEST(JournalFile, ListsPayloadsWhoseFieldFoundNoRoom) {
     EXPECT_THAT(listed, testing::ElementsAre("A=2", "A=1"));
 }
 
+TEST(JournalFile, CopiesEntriesWithoutDamagedFields) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    const std::string text = "TEXT=" + std::string(5000, 'x');
+    writer.add({text, "A=1", "B=1"});
+    const Opened from(scratch.path("a.journal"));
+    OwnedWrittenFile to;
+    ASSERT_EQ(journal_file_open(-EBADF, scratch.path("b.journal").c_str(), O_RDWR | O_CREAT,
+                                JOURNAL_FILE_COMPRESS, 0640, UINT64_MAX, nullptr, from.cache.get(), nullptr,
+                                Out(to)),
+              0);
+    Object *o, *damaged;
+    uint64_t p, seqnum = 6;
+    ASSERT_EQ(journal_file_next_entry(from.get(), 0, DIRECTION_DOWN, &o, &p), 1);
+    EXPECT_EQ(journal_file_copy_entry(to.get(), from.get(), o, p, nullptr, nullptr), -EPERM);
+    ASSERT_EQ(journal_file_copy_entry(from.get(), to.get(), o, p, &seqnum, nullptr), 0);
+    ASSERT_EQ(journal_file_find_data_object(writer.get(), "A=1", 3, &damaged, nullptr), 1);
+    damaged->object.type = OBJECT_TAG;
+    ASSERT_EQ(journal_file_move_to_object(from.get(), OBJECT_ENTRY, p, &o), 0);
+    ASSERT_EQ(journal_file_copy_entry(from.get(), to.get(), o, p, &seqnum, nullptr), 0);
+    damaged->object.type = OBJECT_DATA;
+
+    const std::string boot = std::string("_BOOT_ID=") + id128_text(writer.boot_id).text;
+    p = 0;
+    ASSERT_EQ(journal_file_next_entry(to.get(), p, DIRECTION_DOWN, &o, &p), 1);
+    EXPECT_EQ(o->entry.seqnum, 7u);
+    EXPECT_EQ(o->entry.realtime, writer.realtime);
+    EXPECT_EQ(o->entry.monotonic, writer.monotonic);
+    EXPECT_TRUE(cv_id128_equal(o->entry.boot_id, writer.boot_id));
+    EXPECT_THAT(fields_of(to.get(), o, p), testing::ElementsAre(boot, text, "A=1", "B=1"));
+    ASSERT_EQ(journal_file_next_entry(to.get(), p, DIRECTION_DOWN, &o, &p), 1);
+    EXPECT_THAT(fields_of(to.get(), o, p), testing::ElementsAre(boot, text, "B=1"));
+}
+
 // Compressors leave traces behind what they made, where the next object begins.
 TEST(JournalFile, HasZerosBehindTheLastObject) {
     const ScratchFolder scratch;
