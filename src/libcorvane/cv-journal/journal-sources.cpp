@@ -14,6 +14,7 @@
 #include "basic/system/host-names.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "basic/time/time-values.h"
 #include "basic/users/system-ids.h"
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"
@@ -30,6 +31,7 @@
 #include <unistd.h>
 
 constexpr size_t DATA_THRESHOLD = 64 * 1024;
+constexpr int LISTINGS_MAX = 3;
 constexpr int ALLOWED_FLAGS = CV_JOURNAL_LOCAL_ONLY | CV_JOURNAL_RUNTIME_ONLY | CV_JOURNAL_SYSTEM |
                               CV_JOURNAL_CURRENT_USER | CV_JOURNAL_ALL_NAMESPACES |
                               CV_JOURNAL_INCLUDE_DEFAULT_NAMESPACE,
@@ -331,10 +333,21 @@ static int directory_open(const cv_journal *j, const char *path, OwnedDirectory 
     return ret ? 0 : -errno;
 }
 
+static usec_t time_of_change(DIR *stream) {
+    struct stat status;
+    return fstat(dirfd(stream), &status) < 0 ? 0 : timespec_load(&status.st_mtim);
+}
+
 static void follow_directory(cv_journal *j, Directory *d, DIR *stream, uint32_t mask) {
     directory_watch(j, d, dirfd(stream), mask);
-    if (!j->no_new_files)
+    // A file that gets another name meanwhile, as full ones do, may be missing from the list.
+    for (int tries = 0; !j->no_new_files && tries < LISTINGS_MAX; tries++) {
+        const usec_t before = time_of_change(stream);
         directory_enumerate(j, d, stream);
+        if (time_of_change(stream) == before)
+            break;
+        rewinddir(stream);
+    }
     j->on_network = j->on_network || fd_is_network_fs(dirfd(stream)) > 0;
 }
 
