@@ -136,22 +136,27 @@ static int find_first(cv_journal *j, Direction direction, JournalFile **ret) {
     return 0;
 }
 
-// Whether a file that had no more entries has some now.
-static bool has_new_entries(const cv_journal *j) {
-    for (const auto *f : values<JournalFile>(j->files))
-        if (f->location_type == LOCATION_TAIL && f->header->n_entries != f->last_n_entries)
-            return true;
-    return false;
+// Whether a file that had no more entries may have got one before that which was found now. It may also have
+// been counted already, but not have been in the lists of its values yet.
+static bool must_ask_again(const cv_journal *j, const JournalFile *found) {
+    const bool is_newest = found->current_offset == found->header->tail_entry_offset;
+    bool any = false;
+    for (auto *f : values<JournalFile>(j->files))
+        if (f->location_type == LOCATION_TAIL &&
+            (f->header->n_entries != f->last_n_entries ||
+             (is_newest && j->level0 && f->header->state == STATE_ONLINE))) {
+            f->last_n_entries = 0;
+            any = true;
+        }
+    return any;
 }
 
 static int step(cv_journal *j, Direction direction) {
     for (;;) {
         JournalFile *first;
         TRY(find_first(j, direction, &first));
-        // While this went from file to file, one behind it may have got an entry that comes before the one
-        // found.
         if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE &&
-            has_new_entries(j))
+            must_ask_again(j, first))
             TRY(find_first(j, direction, &first));
         if (!first)
             return 0;
