@@ -134,6 +134,8 @@ static int set_client(const TransientSetting &setting) {
         return 0;
     int on;
     TRY(cv_bus_message_read(setting.message, "b", &on));
+    if (on && cv_bus_is_bus_client(cv_bus_message_get_bus(setting.message)) <= 0)
+        return setting.refuse("Only clients of a message broker can hold units.");
     if (setting.applies())
         setting.unit->bus_track_add = on;
     return 1;

@@ -179,5 +179,4 @@ void unit_undo_transient(Unit *u) {
     free(u->fragment_path);
     u->fragment_path = nullptr;
     u->transient = u->bus_track_add = false;
-    unit_forget_settings(u);
 }

@@ -262,8 +262,14 @@ Unit *unit_free(Unit *u) {
         exec_runtime_clear(unit_get_exec_runtime(u)); // its processes go on in the copy of their root
     bus_unit_send_removed_signal(u);
 
-    if (u->type >= 0)
-        unit_done(u);
+    if (u->type >= 0) {
+        if (UNIT_VTABLE(u)->done)
+            UNIT_VTABLE(u)->done(u);
+        if (ExecContext *c = unit_get_exec_context(u))
+            exec_context_done(c);
+        if (CGroupContext *c = unit_get_cgroup_context(u))
+            cgroup_context_done(c);
+    }
     unit_dequeue_rewatch_pids(u);
     cv_bus_slot_unref(u->name_owner_match_slot);
     cv_bus_slot_unref(u->name_owner_call_slot);

@@ -9,13 +9,10 @@
 #include "core/control-groups/cgroup-accounting.h"
 #include "core/execution/kill-settings.h"
 #include "core/manager/manager.h"
-#include "core/units/unit-dependencies.h"
-#include "core/units/unit-processes.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/config/start-conditions.h"
 
 #include <initializer_list>
 #include <stdlib.h>
@@ -114,25 +111,6 @@ static void unit_init(Unit *u) {
         kill_context_init(c);
     if (UNIT_VTABLE(u)->init)
         UNIT_VTABLE(u)->init(u);
-}
-
-void unit_done(Unit *u) {
-    if (UNIT_VTABLE(u)->done)
-        UNIT_VTABLE(u)->done(u);
-    if (ExecContext *c = unit_get_exec_context(u))
-        exec_context_done(c);
-    if (CGroupContext *c = unit_get_cgroup_context(u))
-        cgroup_context_done(c);
-}
-
-void unit_forget_settings(Unit *u) {
-    unit_done(u);
-    memset(reinterpret_cast<char *>(u) + sizeof *u, 0, UNIT_VTABLE(u)->object_size - sizeof *u);
-    unit_init(u);
-    u->conditions = condition_free_list_type(u->conditions, _CONDITION_TYPE_INVALID);
-    u->asserts = condition_free_list_type(u->asserts, _CONDITION_TYPE_INVALID);
-    unit_remove_dependencies(u, UNIT_DEPENDENCY_FILE | UNIT_DEPENDENCY_SLICE_PROPERTY);
-    unit_unwatch_all_pids(u);
 }
 
 // ---- Names ----

@@ -321,8 +321,6 @@ extern const UnitVTable service_vtable, mount_vtable, swap_vtable, socket_vtable
 
 Unit *unit_new(Manager *m, size_t size);
 int unit_new_for_name(Manager *m, size_t size, const char *name, Unit **ret);
-void unit_done(Unit *u);            // releases what the unit's type has added to it
-void unit_forget_settings(Unit *u); // of a unit that never ran, as if it had just been made
 int unit_add_name(Unit *u, const char *name);
 int unit_choose_id(Unit *u, const char *name);
 bool unit_has_name(const Unit *u, const char *name);
