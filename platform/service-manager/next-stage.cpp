@@ -186,8 +186,11 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
                                                                                            : nullptr;
     const char *const next = !is_empty(init.get()) ? init.get() : root ? INSTALLED_MANAGER : program.path;
     KeptState state;
-    if (!keep_state(m.get(), true, root, next, state))
+    if (!keep_state(m.get(), true, root, next, state)) {
+        if (!is_reboot) // an initrd has nothing else left to do
+            give_up();
         return;
+    }
     m.reset();
     end_all_processes(); // but for those of units that are to survive
     if (root)
