@@ -514,7 +514,7 @@ static int link_entry_to_data(JournalFile *f, uint64_t data_offset, uint64_t p) 
         }
         TRY(link_entry_into_array(f, chain, p));
     }
-    d.n_entries++;
+    __atomic_store_n(&d.n_entries, d.n_entries + 1, __ATOMIC_RELEASE); // what it counts is there
     return 0;
 }
 

@@ -64,8 +64,10 @@ template <typename... Offsets> static bool aligned(uint64_t offset, Offsets... m
 
 static int check_data(const JournalFile *f, const DataObject &d, uint64_t size, uint64_t offset) {
     const size_t fixed = journal_file_data_payload_offset(f);
-    if ((d.entry_offset == 0) != (d.n_entries == 0))
-        REFUSE("Bad data n_entries: %lu: %lu", d.n_entries, offset);
+    // Its writer sets the first entry before it counts it, and readers may come in between.
+    const uint64_t n_entries = __atomic_load_n(&d.n_entries, __ATOMIC_ACQUIRE);
+    if (n_entries > 0 && d.entry_offset == 0)
+        REFUSE("Bad data n_entries: %lu: %lu", n_entries, offset);
     if (size <= fixed)
         REFUSE("Bad data size (<= %zu): %lu: %lu", fixed, size, offset);
     if (!aligned(d.next_hash_offset, d.next_field_offset, d.entry_offset, d.entry_array_offset))

@@ -311,6 +311,8 @@ TEST(JournalReader, FindsEntriesThatWereOnlyHalfThere) {
     o->data.n_entries--;
     EXPECT_EQ(all(of_directory.get()) + all(of_file.get()), "");
     o->data.n_entries++;
+    ASSERT_EQ(journal_file_find_data_object(a.get(), "N=1", 3, &o, nullptr), 1);
+    o->data.n_entries = 0; // nor is an entry shown without the value that is being linked
     for (cv_journal *j : {of_directory.get(), of_file.get()}) {
         EXPECT_EQ(cv_journal_wait(j, USEC_PER_SEC), CV_JOURNAL_APPEND);
         EXPECT_EQ(all(j), "1");
