@@ -20,6 +20,7 @@
 #include "core/manager/essential-services.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager-state-lines.h"
+#include "core/manager/manager-state.h"
 #include "core/manager/run-time-settings.h"
 #include "core/manager/status-output.h"
 #include "core/manager/unit-defaults.h"
@@ -158,11 +159,14 @@ static int set_limits(Manager *m, const Options &o) {
     return rlimit_nofile_bump(-1);
 }
 
-static void stamp_start(Manager *m, const MachineStart &start) {
-    m->timestamps[MANAGER_TIMESTAMP_KERNEL] = {start.program.realtime - start.program.monotonic, 0};
-    m->timestamps[in_initrd() ? MANAGER_TIMESTAMP_INITRD : MANAGER_TIMESTAMP_USERSPACE] = start.program;
-    m->timestamps[MANAGER_TIMESTAMP_SECURITY_START] = start.security_start;
-    m->timestamps[MANAGER_TIMESTAMP_SECURITY_FINISH] = start.security_finish;
+static void stamp_start(Manager *m, const Options &o, const MachineStart &start) {
+    if (o.state_fd < 0) // a former manager tells whether this start began with the kernel's
+        m->timestamps[MANAGER_TIMESTAMP_KERNEL] = {start.program.realtime - start.program.monotonic, 0};
+    if (in_initrd())
+        m->timestamps[MANAGER_TIMESTAMP_INITRD] = start.program;
+    m->timestamps[MANAGER_TIMESTAMP_USERSPACE] = start.program;
+    m->timestamps[manager_timestamp_initrd_mangle(MANAGER_TIMESTAMP_SECURITY_START)] = start.security_start;
+    m->timestamps[manager_timestamp_initrd_mangle(MANAGER_TIMESTAMP_SECURITY_FINISH)] = start.security_finish;
 }
 
 // What is set for all units, which take it while they are loaded.
@@ -179,7 +183,7 @@ static void read_settings(Manager *m, const Options &o) {
 }
 
 static void configure(Manager *m, const Options &o, const MachineStart &start) {
-    stamp_start(m, start);
+    stamp_start(m, o, start);
     manager_set_show_status(m, o.show_status, "command line");
     manager_set_first_boot(m, start.first_boot);
     m->confirm_spawn = o.confirm_spawn.get();

@@ -76,6 +76,7 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
     // Other processes can't always look at this one's environment.
     if (const char *manager = is_container ? getenv("container") : nullptr)
         (void) write_string_file("/run/corvane/container", manager, WRITE_STRING_FILE_CREATE);
+    (void) import_credentials(); // one may hold the machine's identifier
     start.first_boot = !in_initrd() && is_first_boot();
     name_machine(machine_id);
     const int r = loopback_setup();
@@ -83,6 +84,5 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
         log_warning_errno(r, "Failed to set up the loopback interface, ignoring: %m");
     if (!is_container)
         lock_down_efi_variables();
-    (void) import_credentials();
     return 0;
 }

@@ -107,7 +107,9 @@ static bool belongs_to_host(ManagerTimestamp t) {
     return t >= MANAGER_TIMESTAMP_USERSPACE && t <= MANAGER_TIMESTAMP_UNITS_LOAD_FINISH;
 }
 
-static int write_timestamps(const Manager *m, FILE *f) {
+static int write_timestamps(const Manager *m, FILE *f, bool switching_root) {
+    if (switching_root && !in_initrd())
+        return 0; // user space starts again, and isn't ready before that
     for (int i = 0; i < _MANAGER_TIMESTAMP_MAX; i++) {
         const ManagerTimestamp t = static_cast<ManagerTimestamp>(i);
         if (in_initrd() && belongs_to_host(t))
@@ -144,7 +146,7 @@ static int write_manager(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
     (void) serialize_item(f, "taint-logged", yes_no(m->taint_logged));
     (void) serialize_item(f, "service-watchdogs", yes_no(m->service_watchdogs));
     write_overrides(m, f);
-    TRY(write_timestamps(m, f));
+    TRY(write_timestamps(m, f, switching_root));
     if (!switching_root)
         (void) serialize_strv(f, "env", m->client_environment);
     TRY(write_channels(m, f, fds));

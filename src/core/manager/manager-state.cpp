@@ -227,7 +227,8 @@ void manager_notify_finished(Manager *m) {
     check(m);
     if (MANAGER_IS_TEST_RUN(m))
         return;
-    if (MANAGER_IS_USER(m) || detect_container() > 0)
+    const bool follows_kernel = dual_timestamp_is_set(&m->timestamps[MANAGER_TIMESTAMP_KERNEL]);
+    if (MANAGER_IS_USER(m) || detect_container() > 0 || !follows_kernel)
         report_own_start(m);
     else
         report_machine_start(m);

@@ -56,6 +56,7 @@ TEST_F(ManagerStateOf, TheStartIsReportedOnce) {
     m->test_run_flags = TEST_RUN_MINIMAL | TEST_RUN_NO_EXECUTOR;
 
     if (detect_container() <= 0) {
+        m->timestamps[MANAGER_TIMESTAMP_KERNEL] = {1, 0};
         m->timestamps[MANAGER_TIMESTAMP_FIRMWARE].monotonic = 5 * USEC_PER_SEC;
         m->timestamps[MANAGER_TIMESTAMP_LOADER].monotonic = 2 * USEC_PER_SEC;
         m->test_run_flags = {};

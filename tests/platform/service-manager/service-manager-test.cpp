@@ -432,9 +432,11 @@ TEST(ServiceManager, ANewRootIsASystemOfItsOwn) {
         machine.unit("who.service", "[Service]\nType=oneshot\n" + shell("uname -n > /srv/who; test -s "
                                                                         "/etc/machine-id -a -e "
                                                                         "/run/corvane/first-boot"));
+        std::ofstream("/etc/machine-id") << "";
         machine.boot("who.service");
         EXPECT_TRUE(machine.logs("default.target: Job"));
         machine.inside([] {
+            EXPECT_EQ(text_of_file("/etc/machine-id"), std::string(MACHINE_ID) + "\n");
             EXPECT_EQ(
                 system("set -e; mkdir /run/nextroot; mount -t tmpfs tmpfs /run/nextroot; cd /run/nextroot\n"
                        "for d in $(cd /; ls -d */ | grep -vE \"^(dev|etc|proc|run|sys)/\" | tr -d /); do\n"
@@ -446,7 +448,12 @@ TEST(ServiceManager, ANewRootIsASystemOfItsOwn) {
         machine.send(SIGRTMIN + 17);
         EXPECT_TRUE(machine.writes("who", "next\n"));
         EXPECT_TRUE(machine.logs("who.service: Deactivated successfully."));
-        machine.inside([] { EXPECT_EQ(access("/run/nextroot", F_OK), -1) << "the root is there twice"; });
+        machine.inside([] {
+            EXPECT_EQ(access("/run/nextroot", F_OK), -1) << "the root is there twice";
+            for (int i = 0; i < 500 && access("/run/corvane/first-boot", F_OK) == 0; i++)
+                usleep(10000);
+            EXPECT_EQ(access("/run/corvane/first-boot", F_OK), -1) << "the start never ended";
+        });
     });
 }
 

@@ -89,8 +89,15 @@ static void mount_groups(const std::vector<std::string> &hierarchies) {
     for (const char *shared : {"/tmp", "/var/tmp"})
         mount_new("tmpfs", shared, "mode=1777");
     must("passing on mounts", mount(nullptr, "/", nullptr, MS_SHARED | MS_REC, nullptr)); // as on any machine
-    const char *const arguments[] = {"corvane", "--log-target=console", "--log-level=debug",
-                                     "--show-status=no", "--", "splash", nullptr}; // a word for the kernel
+    const std::string credential = std::string("corvane.set_credential=system.machine_id:") + MACHINE_ID;
+    const char *const arguments[] = {"corvane",
+                                     "--log-target=console",
+                                     "--log-level=debug",
+                                     "--show-status=no",
+                                     "--",
+                                     "splash", // a word for the kernel
+                                     credential.c_str(),
+                                     nullptr};
     const char *const environment[] = {"container=test", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", nullptr};
     must("the manager", execve("/usr/lib/corvane/corvane", const_cast<char **>(arguments),
                                const_cast<char **>(environment)));

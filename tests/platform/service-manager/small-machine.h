@@ -12,6 +12,8 @@
 #include <sys/types.h>
 #include <vector>
 
+constexpr char MACHINE_ID[] = "0123456789abcdef0123456789abcdef"; // when it has none in /etc
+
 class SmallMachine {
 public:
     // The controllers whose hierarchies the machine has beside the manager's own, by their mount options.
