@@ -31,7 +31,7 @@
 
 static constexpr char NEXT_ROOT[] = "/run/nextroot";
 static constexpr char INSTALLED_MANAGER[] = "/usr/lib/corvane/corvane";
-static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC;
+static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, SAVING_MAX = 10 * USEC_PER_MINUTE;
 
 // ---- When nothing goes on ----
 
@@ -46,7 +46,7 @@ static void offer_shell() {
     if (r == 0) {
         (void) setsid();
         if (make_console_stdio() < 0 || !isatty(STDIN_FILENO))
-            _exit(NOT_EXECUTABLE); // a shell that nobody can use would end at once
+            _exit(NOT_EXECUTABLE);            // a shell that nobody can use would end at once
         if (access("/etc/shadow", F_OK) >= 0) // who has passwords is asked for one
             execl("/usr/sbin/sulogin", "sulogin", nullptr);
         else
@@ -108,8 +108,10 @@ static bool keep_state(Manager *m, bool switching_root, const char *root, const 
                        KeptState &state) {
     manager_set_switching_root(m, switching_root);
     const int r = write_state(m, root, next, state);
-    if (r >= 0)
+    if (r >= 0) {
+        watchdog_close(true); // nobody pings it until the next manager starts it again, if that wants one
         return true;
+    }
     log_error_errno(r, "Failed to hand all units over to %s%s, going on as before: %m", or_empty(root), next);
     manager_set_switching_root(m, false);
     m->objective = MANAGER_OK;
@@ -213,22 +215,40 @@ static bool owns_machine() {
 
 static void put_file_systems_away() {
     static constexpr const char *needed[] = {"/proc", "/sys", "/dev", "/run", nullptr};
+    sync();
     (void) umount_recursive_full("/", 0, const_cast<char *const *>(needed));
     if (mount(nullptr, "/", nullptr, MS_REMOUNT | MS_RDONLY, nullptr) < 0)
         log_warning_errno(errno, "Failed to make the root file system read-only, going on: %m");
+    sync();
+}
+
+// Whoever touches a file system whose server is gone may wait for ever, and the machine would never end.
+static void save_files(bool put_away) {
+    pid_t helper;
+    const int r = safe_fork("(save)", FORK_LOG, &helper);
+    if (r <= 0)
+        put_away ? put_file_systems_away() : sync();
+    if (r == 0)
+        _exit(EXIT_SUCCESS);
+    if (r > 0 && wait_for_terminate_with_timeout(helper, SAVING_MAX) == -ETIMEDOUT)
+        log_error("Some file systems can't be put away, going on without.");
+}
+
+// Who ends the machine if we hang. One that is to stay off must not be started again.
+static usec_t watchdog_of(Manager *m) {
+    return m->objective == MANAGER_REBOOT  ? manager_get_watchdog(m, WATCHDOG_REBOOT)
+           : m->objective == MANAGER_KEXEC ? manager_get_watchdog(m, WATCHDOG_KEXEC)
+                                           : 0;
 }
 
 void end_machine(OwnedManager m) {
     const ManagerObjective objective = m->objective;
-    const usec_t timeout =
-        manager_get_watchdog(m.get(), objective == MANAGER_KEXEC ? WATCHDOG_KEXEC : WATCHDOG_REBOOT);
+    const bool owner = owns_machine();
+    if (owner)
+        (void) watchdog_setup(watchdog_of(m.get())); // nobody pings it any more
     m.reset();
     end_all_processes();
-    if (owns_machine()) {
-        (void) watchdog_setup(timeout);
-        put_file_systems_away();
-    }
-    sync();
+    save_files(owner);
     switch (objective) {
     case MANAGER_HALT:
         (void) reboot(RB_HALT_SYSTEM);
