@@ -1,5 +1,6 @@
 #include "core/manager/boot-credentials.h"
 
+#include "basic/files/directory-entries.h"
 #include "basic/files/file-reading.h"
 #include "basic/files/making-and-removing.h"
 #include "basic/files/mount-ids.h"
@@ -498,6 +499,12 @@ static const char *given_directory(int (*find)(const char **ret), const char *ki
     return r < 0 ? nullptr : path;
 }
 
+// Those that we imported for a user space that ended may have been unmounted with it.
+static bool have_gone(const char *directory) {
+    return directory && path_equal(directory, SYSTEM_CREDENTIALS) &&
+           dir_is_empty_at(AT_FDCWD, directory, false) > 0;
+}
+
 int import_credentials() {
     const char *plain = given_directory(get_credentials_dir, "credentials"),
                *encrypted = given_directory(get_encrypted_credentials_dir, "encrypted credentials");
@@ -506,7 +513,7 @@ int import_credentials() {
         if (result == 0 && r < 0)
             result = r;
     };
-    if (plain || encrypted) {
+    if ((plain || encrypted) && !have_gone(plain)) {
         log_debug("Not importing credentials, $CREDENTIALS_DIRECTORY or $ENCRYPTED_CREDENTIALS_DIRECTORY "
                   "already set.");
         note(symlink_credential_dir("CREDENTIALS_DIRECTORY", plain, SYSTEM_CREDENTIALS));

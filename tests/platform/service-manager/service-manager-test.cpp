@@ -6,6 +6,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -419,11 +420,15 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
         EXPECT_TRUE(machine.writes("ends", "run\n"));
         EXPECT_TRUE(machine.writes("stays", "run\n"));
         EXPECT_TRUE(machine.writes("starts", "run\n"));
-        machine.inside([] { mkdir("/run/nextroot", 0755); }); // in which there is no system
+        machine.inside([] {
+            mkdir("/run/nextroot", 0755); // in which there is no system
+            EXPECT_EQ(umount("/run/credentials/@system"), 0) << strerror(errno); // as before any reboot
+        });
         machine.send(SIGRTMIN + 17);
         EXPECT_TRUE(machine.writes("ends", "run\nrun\n"));
         EXPECT_TRUE(machine.writes("starts", "run\nrun\n"));
         EXPECT_EQ(machine.text("stays"), "run\n");
+        machine.inside([] { EXPECT_EQ(access("/run/credentials/@system/system.machine_id", F_OK), 0); });
     });
 }
 
