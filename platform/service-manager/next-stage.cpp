@@ -186,7 +186,7 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
     const char *const root = !is_empty(chosen.get())                                       ? chosen.get()
                              : is_reboot && has_program(NEXT_ROOT, INSTALLED_MANAGER) >= 0 ? NEXT_ROOT
                                                                                            : nullptr;
-    const char *const next = !is_empty(init.get()) ? init.get() : root ? INSTALLED_MANAGER : program.path;
+    const char *next = !is_empty(init.get()) ? init.get() : root ? INSTALLED_MANAGER : program.path;
     KeptState state;
     if (!keep_state(m.get(), true, root, next, state)) {
         if (!is_reboot) // an initrd has nothing else left to do
@@ -195,9 +195,14 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
     }
     m.reset();
     end_all_processes(); // but for those of units that are to survive
-    if (root)
-        must("Failed to switch to the new root",
-             switch_root(root, nullptr, is_reboot ? SWITCH_ROOT_RUN_RECURSIVE : SWITCH_ROOT_CLEAN_OLD_ROOT));
+    const int switched =
+        root ? switch_root(root, nullptr, is_reboot ? SWITCH_ROOT_RUN_RECURSIVE : SWITCH_ROOT_CLEAN_OLD_ROOT)
+             : 0;
+    if (switched < 0 && is_reboot) {
+        log_error_errno(switched, "Failed to switch to the new root, starting again in the old one: %m");
+        next = program.path;
+    } else
+        must("Failed to switch to the new root", switched);
     if (!is_empty(init.get())) // a program of the new system's choice, which needn't know our state
         must("Failed to execute the new system's first program",
              execute(next, program.arguments, nullptr, false));

@@ -428,7 +428,15 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
         EXPECT_TRUE(machine.writes("ends", "run\nrun\n"));
         EXPECT_TRUE(machine.writes("starts", "run\nrun\n"));
         EXPECT_EQ(machine.text("stays"), "run\n");
-        machine.inside([] { EXPECT_EQ(access("/run/credentials/@system/system.machine_id", F_OK), 0); });
+        machine.inside([] {
+            EXPECT_EQ(access("/run/credentials/@system/system.machine_id", F_OK), 0);
+            EXPECT_EQ(system("set -e; n=/run/nextroot; mkdir -p $n/usr/lib/corvane\n" // no place for /dev
+                             "cp /bin/true $n/usr/lib/corvane/corvane\n"
+                             "mount --bind $n $n; mount -o remount,bind,ro $n"),
+                      0);
+        });
+        machine.send(SIGRTMIN + 17);
+        EXPECT_TRUE(machine.writes("ends", "run\nrun\nrun\n"));
     });
 }
 
