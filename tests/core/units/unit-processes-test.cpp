@@ -125,7 +125,7 @@ TEST_F(UnitProcesses, ClientsSignalThoseTheyName) {
 TEST_F(UnitProcesses, TheKillModeSaysWhoIsStopped) {
     run_in_own_groups([] {
         Unit *u = make("a.service");
-        KillContext c;
+        KillContext c = {};
         kill_context_init(&c);
         c.final_kill_signal = SIGKILL;
         c.restart_kill_signal = SIGINT;
