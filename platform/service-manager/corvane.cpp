@@ -231,6 +231,14 @@ static void catch_up_with_old_root(Manager *m) {
             (void) unit_stop(u);
 }
 
+// As when the machine was told meanwhile to switch itself off: nothing may replace these jobs.
+static bool has_other_plans(const Manager *m) {
+    for (const Job *j : values<Job>(m->jobs))
+        if (j->irreversible)
+            return true;
+    return false;
+}
+
 static int start_manager(const Options &o, const MachineStart &start, Manager **ret) {
     OwnedStream state;
     OwnedFDSet fds;
@@ -246,7 +254,7 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
         return log_emergency_errno(r, "Failed to start up manager: %m");
     if (o.switched_root)
         catch_up_with_old_root(m.get());
-    if (!state || o.switched_root) {
+    if ((!state || o.switched_root) && !has_other_plans(m.get())) {
         r = start_unit(m.get(), first_unit(o));
         if (r < 0)
             TRY(o.scope == RUNTIME_SCOPE_SYSTEM ? start_unit(m.get(), "rescue.target") : r);

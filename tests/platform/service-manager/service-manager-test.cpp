@@ -481,6 +481,19 @@ TEST(ServiceManager, WhatEndedWithTheOldUserSpaceMayEndTheNewOne) {
     });
 }
 
+TEST(ServiceManager, MayBeSwitchedOffWhileUserSpaceStartsAgain) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("slow.service", "[Service]\n" + shell("trap \"\" TERM; echo up > /srv/slow; sleep 1"));
+        machine.boot("slow.service");
+        EXPECT_TRUE(machine.writes("slow", "up"));
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.send(SIGRTMIN + 17);
+        EXPECT_TRUE(machine.logs("not serializing before switch-root"));
+        machine.send(SIGRTMIN + 4); // which only the next manager hears
+        EXPECT_EQ(machine.end(), SIGINT);
+    });
+}
+
 TEST(ServiceManager, DoesWhatClientsAsk) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("waits.service", "[Service]\nExecStart=/bin/sleep 100\n");
