@@ -242,7 +242,7 @@ int cg_kill_recursive(const char *path, int signal, CGroupFlags flags, Set *sign
     });
     if (r >= 0)
         return r;
-    // Only the kernel reaches those that lie too deep for this walk, and then nobody may have been there.
+    // Of processes in groups that are nested too deep for this walk only the kernel knows.
     const bool populated = cg_is_empty_recursive("_corvane", path) <= 0;
     const bool killed = signal == SIGKILL && !((flags & CGROUP_IGNORE_SELF) && is_inside(path)) &&
                         cg_kill_kernel_sigkill(path) >= 0;
