@@ -245,8 +245,8 @@ static int import_credentials_initrd(ImportCredentialContext &c) {
 static bool trusts_firmware() { return detect_container() <= 0 && detect_confidential_virtualization() <= 0; }
 
 static int add_firmware_entry(ImportCredentialContext &c, int directory, const char *name) {
-    const auto ignored = [&](int r, const char *what) {
-        log_warning_errno(r, "Failed to %s '%s'/%s, ignoring: %m", what, FIRMWARE_CREDENTIALS, name);
+    const auto ignored = [&](int r, const char *what, const char *file) {
+        log_warning_errno(r, "Failed to %s '%s'/%s/%s, ignoring: %m", what, FIRMWARE_CREDENTIALS, name, file);
         return 0;
     };
     if (!credential_name_valid(name)) {
@@ -255,18 +255,18 @@ static int add_firmware_entry(ImportCredentialContext &c, int directory, const c
     }
     const OwnedFd entry(openat(directory, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!entry)
-        return ignored(errno, "open");
+        return ignored(errno, "open", "");
     OwnedString text;
     const int r = read_virtual_file_at(entry.get(), "size", 2047, Out(text), nullptr);
     if (r < 0)
-        return ignored(r, "read size of");
+        return ignored(r, "read", "size");
     uint64_t size;
     if (safe_atollu(strstrip(text.get()), &size) < 0) {
         log_warning("Failed to parse size of credential '%s', ignoring: %s", name, text.get());
         return 0;
     }
     const OwnedFd raw(openat(entry.get(), "raw", O_RDONLY | O_CLOEXEC));
-    return raw ? add_from(c, name, raw.get(), size) : ignored(errno, "open contents of");
+    return raw ? add_from(c, name, raw.get(), size) : ignored(errno, "open", "raw");
 }
 
 static int import_credentials_qemu(ImportCredentialContext &c) {
@@ -420,7 +420,7 @@ static int symlink_credential_dir(const char *variable, const char *given, const
 static int merge_credentials_trusted(const char *directory) {
     if (in_initrd())
         return 0;
-    if (!directory || !path_equal(directory, SYSTEM_CREDENTIALS)) {
+    if (directory && !path_equal(directory, SYSTEM_CREDENTIALS)) {
         log_debug("Not importing initrd credentials, as foreign $CREDENTIALS_DIRECTORY has been set.");
         return 0;
     }

@@ -137,6 +137,14 @@ TEST(BootCredentials, EarlierStages) {
         EXPECT_EQ(text_of_file(std::string(SYSTEM) + "/two"), "second");
         EXPECT_LT(creat((std::string(SYSTEM) + "/more").c_str(), 0400), 0);
     });
+    run_at_boot("", false, [&] { // the boot loader alone had some
+        write_file(std::string(ENCRYPTED) + "/one", "first");
+        write_file(std::string(INITRD) + "/two", "second");
+        setenv("ENCRYPTED_CREDENTIALS_DIRECTORY", ENCRYPTED, 1);
+        EXPECT_EQ(import_credentials(), 0);
+        EXPECT_EQ(names_in(SYSTEM), "two ");
+        EXPECT_EQ(variable("CREDENTIALS_DIRECTORY"), SYSTEM);
+    });
     run_at_boot("corvane.set_credential=late:x", false, [&] {
         write_file("/run/given/one", "first");
         write_file(std::string(INITRD) + "/two", "second");
