@@ -329,6 +329,8 @@ int main(int argc, char *argv[]) {
     if (!is_first && make_reaper_process(true) < 0)
         log_warning_errno(errno, "Failed to make us a subreaper, ignoring: %m");
     const Program program = {readlink_malloc("/proc/self/exe", Out(path)) < 0 ? argv[0] : path.get(), argv};
+    if (char *mark = endswith(path.get(), " (deleted)"))
+        *mark = '\0'; // a new version took its place, but couldn't be executed
 
     OwnedManager m;
     if (start_manager(options, start, Out(m)) < 0)

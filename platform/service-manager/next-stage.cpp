@@ -158,7 +158,9 @@ void hand_over_to_new_manager(OwnedManager &m, const Program &program) {
     if (!keep_state(m.get(), false, nullptr, program.path, state))
         return;
     m.reset();
-    must("Failed to execute the new manager", execute(program.path, program.arguments, &state, false));
+    const int r = execute(program.path, program.arguments, &state, false);
+    log_error_errno(r, "Failed to execute the new manager, going on with the old one: %m");
+    must("Failed to execute the old manager", execute("/proc/self/exe", program.arguments, &state, false));
 }
 
 int take_over_state(int fd, FILE **ret_state, FDSet **ret_fds) {

@@ -643,7 +643,14 @@ TEST(ServiceManager, GoesOnWhenItsStateCantBeKept) {
         });
         machine.send(SIGRTMIN + 25);
         EXPECT_TRUE(machine.logs("going on as before"));
-        machine.inside([&] { limit_files(0); });
+        machine.inside([&] {
+            limit_files(0);
+            EXPECT_EQ(system("echo damaged > /srv/manager; chmod +x /srv/manager; "
+                             "mount --bind /srv/manager $(readlink -f /usr/lib/corvane/corvane)"),
+                      0);
+        });
+        machine.send(SIGRTMIN + 25);
+        EXPECT_TRUE(machine.logs("going on with the old one"));
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), SIGINT);
     });
