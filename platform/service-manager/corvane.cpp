@@ -329,7 +329,7 @@ int main(int argc, char *argv[]) {
     if (!is_first && make_reaper_process(true) < 0)
         log_warning_errno(errno, "Failed to make us a subreaper, ignoring: %m");
     const Program program = {readlink_malloc("/proc/self/exe", Out(path)) < 0 ? argv[0] : path.get(), argv};
-    if (char *mark = endswith(path.get(), " (deleted)"))
+    if (char *mark = path ? endswith(path.get(), " (deleted)") : nullptr)
         *mark = '\0'; // a new version took its place, but couldn't be executed
 
     OwnedManager m;
