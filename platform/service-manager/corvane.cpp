@@ -199,7 +199,7 @@ static int start_unit(Manager *m, const char *name) {
     Unit *unit;
     TRY(manager_load_startable_unit_or_warn(m, name, nullptr, &unit));
     int r = manager_add_job(m, JOB_START, unit, JOB_ISOLATE, nullptr, &error, nullptr);
-    if (r == -EPERM) { // not every unit may be the only one
+    if (r < 0) { // not every unit may be the only one, and what runs since before a soft reboot may not go
         cv_bus_error_free(&error);
         r = manager_add_job(m, JOB_START, unit, JOB_REPLACE, nullptr, &error, nullptr);
     }
