@@ -185,7 +185,8 @@ static void read_settings(Manager *m, const Options &o) {
 static void configure(Manager *m, const Options &o, const MachineStart &start) {
     stamp_start(m, o, start);
     manager_set_show_status(m, o.show_status, "command line");
-    manager_set_first_boot(m, start.first_boot);
+    if (o.state_fd < 0 || o.switched_root) // a first boot goes on over a re-execution
+        manager_set_first_boot(m, start.first_boot);
     m->confirm_spawn = o.confirm_spawn.get();
     m->service_watchdogs = o.service_watchdogs;
     const int r = set_limits(m, o);
@@ -252,6 +253,8 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
     r = manager_startup(m.get(), state.get(), fds.get(), nullptr);
     if (r < 0)
         return log_emergency_errno(r, "Failed to start up manager: %m");
+    if (dual_timestamp_is_set(&m->timestamps[MANAGER_TIMESTAMP_FINISH]))
+        m->confirm_spawn = nullptr; // that was about the start, which a former manager finished
     if (o.switched_root)
         catch_up_with_old_root(m.get());
     if ((!state || o.switched_root) && !has_other_plans(m.get())) {

@@ -221,6 +221,18 @@ TEST(ServiceManager, ServicesOutliveReloadAndReexecution) {
     });
 }
 
+TEST(ServiceManager, AFirstBootGoesOnAfterAReexecution) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("early.service", "[Service]\nType=oneshot\n" + shell("kill -TERM 1; sleep 0.5"));
+        machine.unit("late.service", "[Unit]\nAfter=early.service\nConditionFirstBoot=yes\n"
+                                     "[Service]\nType=oneshot\n" +
+                                         shell("echo first > /srv/late"));
+        unlink("/etc/machine-id");
+        machine.boot("early.service late.service");
+        EXPECT_TRUE(machine.writes("late", "first"));
+    });
+}
+
 // The manager raises the limit for itself alone.
 TEST(ServiceManager, CommandsKeepTheUsualLimitOfFilesAfterAReexecution) {
     in_small_machine([](SmallMachine &machine) {
