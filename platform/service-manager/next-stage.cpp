@@ -224,8 +224,10 @@ static void put_file_systems_away() {
     static constexpr const char *needed[] = {"/proc", "/sys", "/dev", "/run", nullptr};
     sync();
     (void) umount_recursive_full("/", 0, const_cast<char *const *>(needed));
-    if (mount(nullptr, "/", nullptr, MS_REMOUNT | MS_RDONLY, nullptr) < 0)
-        log_warning_errno(errno, "Failed to make the root file system read-only, going on: %m");
+    // We need these ourselves. Where one is no file system of its own, the call is invalid.
+    for (const char *place : {"/etc", "/usr", "/"})
+        if (mount(nullptr, place, nullptr, MS_REMOUNT | MS_RDONLY, nullptr) < 0 && errno != EINVAL)
+            log_warning_errno(errno, "Failed to make the file system at %s read-only, going on: %m", place);
     sync();
 }
 
