@@ -253,6 +253,8 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
     r = manager_startup(m.get(), state.get(), fds.get(), nullptr);
     if (r < 0)
         return log_emergency_errno(r, "Failed to start up manager: %m");
+    if (start.first_boot)
+        commit_first_boot(); // /etc has all its settings
     if (dual_timestamp_is_set(&m->timestamps[MANAGER_TIMESTAMP_FINISH]))
         m->confirm_spawn = nullptr; // that was about the start, which a former manager finished
     if (o.switched_root)

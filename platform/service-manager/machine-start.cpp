@@ -3,6 +3,7 @@
 #include "basic/files/file-writing.h"
 #include "basic/log/log-settings.h"
 #include "basic/log/log.h"
+#include "basic/process/child-process.h"
 #include "basic/system/virtualization.h"
 #include "core/manager/boot-credentials.h"
 #include "core/manager/boot-modules.h"
@@ -19,6 +20,7 @@
 
 #include <fcntl.h>
 #include <stdlib.h>
+#include <unistd.h>
 
 static int load_security_policies(bool *ret_loaded) {
     TRY(mac_selinux_setup(ret_loaded));
@@ -55,9 +57,18 @@ static bool is_first_boot() {
     return IN_SET(id128_read_at(AT_FDCWD, "/etc/machine-id", ID128_FORMAT_PLAIN, &id), -ENOENT, -ENOPKG);
 }
 
-static void name_machine(cv_id128_t machine_id) {
+static void name_machine(cv_id128_t machine_id, bool first_boot) {
     (void) hostname_setup(true);
-    (void) machine_id_setup(nullptr, false, machine_id, nullptr);
+    if (machine_id_setup(nullptr, first_boot, machine_id, nullptr) < 0 && first_boot)
+        (void) machine_id_setup(nullptr, false, machine_id, nullptr); // where we may not mount
+}
+
+void commit_first_boot() {
+    if (access("/etc", W_OK) < 0)
+        return; // every boot is the first
+    // Should the way back from the namespace in which it writes be barred, that must not be our problem.
+    if (safe_fork("(machine-id)", FORK_LOG | FORK_WAIT, nullptr) == 0)
+        _exit(machine_id_commit(nullptr) < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
 }
 
 int start_machine(cv_id128_t machine_id, MachineStart &start) {
@@ -78,7 +89,7 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
         (void) write_string_file("/run/corvane/container", manager, WRITE_STRING_FILE_CREATE);
     (void) import_credentials(); // one may hold the machine's identifier
     start.first_boot = !in_initrd() && is_first_boot();
-    name_machine(machine_id);
+    name_machine(machine_id, start.first_boot);
     const int r = loopback_setup();
     if (r < 0)
         log_warning_errno(r, "Failed to set up the loopback interface, ignoring: %m");

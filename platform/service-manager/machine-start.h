@@ -9,3 +9,6 @@ struct MachineStart {
 
 // Negative: the machine can't go on.
 int start_machine(cv_id128_t machine_id, MachineStart &start);
+// Until then the machine has its identifier only in memory, so that a first boot that is cut short is one
+// again.
+void commit_first_boot();
