@@ -66,6 +66,11 @@ static void find_static_user(StartedCommand &c) {
         if (!is_made_later(c, r))
             NEED("GROUP", r, "Failed to determine credentials of group %s: %m", name);
     }
+    // Ordinary users may not set what they are, but name it.
+    if (geteuid() != 0) {
+        c.uid = c.uid == getuid() ? UID_INVALID : c.uid;
+        c.gid = c.gid == getgid() ? GID_INVALID : c.gid;
+    }
 }
 
 static void add_group(StartedCommand &c, gid_t gid) {
