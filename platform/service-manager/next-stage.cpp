@@ -221,7 +221,7 @@ static bool owns_machine() {
 }
 
 static void put_file_systems_away() {
-    static constexpr const char *needed[] = {"/proc", "/sys", "/dev", "/run", nullptr};
+    static constexpr const char *needed[] = {"/proc", "/sys", "/dev", "/run/corvane", nullptr};
     sync();
     (void) umount_recursive_full("/", 0, const_cast<char *const *>(needed));
     // We need these ourselves. Where one is no file system of its own, the call is invalid.
