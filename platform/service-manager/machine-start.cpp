@@ -20,6 +20,7 @@
 
 #include <fcntl.h>
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 static int load_security_policies(bool *ret_loaded) {
@@ -72,6 +73,7 @@ void commit_first_boot() {
 }
 
 int start_machine(cv_id128_t machine_id, MachineStart &start) {
+    umask(022); // a former manager needs none, and leaves that to us
     TRY(mount_setup_early());
     log_parse_environment(); // the kernel command line can be read only now
     (void) log_open();
