@@ -19,9 +19,11 @@
 #include "shared/images/verity-settings.h"
 
 #include <algorithm>
+#include <linux/nsfs.h>
 #include <sched.h>
 #include <span>
 #include <stdio.h>
+#include <sys/ioctl.h>
 
 // ---- Users ----
 
@@ -56,6 +58,22 @@ static int try_as_user(const char *uid_map, const char *gid_map) {
     return r;
 }
 
+// What units share belongs to the user namespace of the process that made it, and only there an ordinary user
+// may enter it. If it isn't made yet the others wait until it is: setup_shareable_ns() unlocks the storage.
+static bool enter_owner_of(const int storage[2]) {
+    (void) posix_lock(storage[0], LOCK_EX);
+    const OwnedFd shared(receive_one_fd(storage[0], MSG_PEEK | MSG_DONTWAIT));
+    const OwnedFd users(shared ? ioctl(shared.get(), NS_GET_USERNS) : -EBADF);
+    return users && setns(users.get(), CLONE_NEWUSER) >= 0;
+}
+
+static bool enter_owner_of_shared_namespaces(const StartedCommand &c) {
+    const bool of_network =
+        exec_needs_network_namespace(&c.context) && enter_owner_of(c.shared.netns_storage_socket);
+    const bool of_ipc = exec_needs_ipc_namespace(&c.context) && enter_owner_of(c.shared.ipcns_storage_socket);
+    return of_network || of_ipc;
+}
+
 static bool needs_mount_namespace(const StartedCommand &c) {
     return exec_needs_mount_namespace(&c.context, &c.params, &c.runtime);
 }
@@ -64,6 +82,8 @@ void enter_user_namespace(const StartedCommand &c) {
     const bool is_asked_for = c.context.private_users, is_root = geteuid() == 0;
     const bool allows_others = !is_root && (needs_mount_namespace(c) || c.context.protect_hostname);
     if (!is_asked_for && !allows_others)
+        return;
+    if (!is_root && enter_owner_of_shared_namespaces(c))
         return;
     const OwnedString uid_map = identity_map(getuid(), c.uid), gid_map = identity_map(getgid(), c.gid);
     if (!is_asked_for && try_as_user(uid_map.get(), gid_map.get()) < 0)
