@@ -271,7 +271,7 @@ static int write_below_mount(const char *root, cv_id128_t id) {
 int machine_id_commit(const char *root) {
     int r;
     for (const char *folder : {"/etc/", "/var/"})
-        if ((r = syncfs_path(AT_FDCWD, folder)) < 0)
+        if ((r = syncfs_path(AT_FDCWD, folder)) < 0 && r != -ENOENT)
             return log_error_errno(r, "Cannot sync %s: %m", folder);
     sync();
 
