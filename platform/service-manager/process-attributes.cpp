@@ -5,6 +5,7 @@
 #include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/resource-limits.h"
+#include "fundamental/error-classes.h"
 
 #include <sched.h>
 #include <sys/prctl.h>
@@ -13,6 +14,15 @@
 #ifndef PR_SET_MEMORY_MERGE
 #define PR_SET_MEMORY_MERGE 67
 #endif
+
+// Containers and ordinary users may only raise it. That is no reason to do without the command.
+static int set_oom_score(const ExecContext &x) {
+    const int r = set_oom_score_adjust(x.oom_score_adjust);
+    if (!ERRNO_IS_PRIVILEGE(r))
+        return r;
+    log_debug_errno(r, "Failed to adjust OOM setting, going on with the one there is: %m");
+    return 0;
+}
 
 static int set_scheduler(const ExecContext &x) {
     const sched_param parameters = {.sched_priority = x.cpu_sched_priority};
@@ -33,7 +43,7 @@ static int set_processors(const ExecContext &x) {
 void set_process_attributes(const StartedCommand &c) {
     const ExecContext &x = c.context;
     if (x.oom_score_adjust_set)
-        NEED("OOM_ADJUST", set_oom_score_adjust(x.oom_score_adjust), "Failed to adjust OOM setting: %m");
+        NEED("OOM_ADJUST", set_oom_score(x), "Failed to adjust OOM setting: %m");
     if (x.coredump_filter_set)
         NEED("LIMITS",
              write_string_filef("/proc/self/coredump_filter", WRITE_STRING_FILE_UNBUFFERED, "0x%lx",

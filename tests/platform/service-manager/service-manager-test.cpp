@@ -546,7 +546,7 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
         machine.folder.file(
             units + "mine.service",
             "[Service]\nType=oneshot\nRemainAfterExit=yes\nPrivateTmp=yes\nPrivateNetwork=yes\nUser=daemon\n"
-            "ProtectSystem=strict\nReadWritePaths=/srv\nCacheDirectory=app\n"
+            "OOMScoreAdjust=-9\nProtectSystem=strict\nReadWritePaths=/srv\nCacheDirectory=app\n"
             "ExecStop=/bin/sh -c 'echo bye >> /srv/seen'\n" +
                 shell("exec > /srv/seen 2>&1; id -u; ls -A /tmp; touch /usr/mine $CACHE_DIRECTORY/kept; "
                       "ls /srv/disk; echo done"));
