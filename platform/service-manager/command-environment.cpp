@@ -63,7 +63,7 @@ static int add_memory_pressure(const StartedCommand &c, strv *variables) {
     if (access(file.get(), F_OK) < 0)
         return 0;
     if (uid_is_valid(c.uid) && chown(file.get(), c.uid, c.gid) < 0)
-        return -errno;
+        return 0; // the command does without
     TRY(strv_extend_assignment(variables, "MEMORY_PRESSURE_WATCH", file.get()));
     constexpr usec_t window = 2 * USEC_PER_SEC;
     char trigger[64];
