@@ -93,12 +93,26 @@ void manager_invalidate_startup_units(Manager *m) {
 
 // ---- Marks that other programs read ----
 
-static void mark(Unit *u, const char *name, bool set, const char *value = "1") {
-    if (set)
-        unit_set_xattr_graceful(u, name, value, strlen(value));
-    else
-        unit_remove_xattr_graceful(u, name);
-}
+namespace {
+
+// A new group has none that could be removed.
+struct Marks {
+    Unit *unit;
+    bool is_new;
+
+    void set(const char *name, const char *value, size_t size) const {
+        unit_set_xattr_graceful(unit, name, value, size);
+    }
+    void remove(const char *name) const {
+        if (!is_new)
+            unit_remove_xattr_graceful(unit, name);
+    }
+    void operator()(const char *name, bool is_set, const char *value = "1") const {
+        is_set ? set(name, value, strlen(value)) : remove(name);
+    }
+};
+
+} // namespace
 
 // Adds texts with a NUL between two of them.
 static int append_patterns(OwnedString &value, size_t *size, const Set *patterns) {
@@ -115,13 +129,13 @@ static int append_patterns(OwnedString &value, size_t *size, const Set *patterns
     return 0;
 }
 
-static void mark_log_filter_patterns(Unit *u) {
+static void mark_log_filter_patterns(const Marks &mark) {
     static constexpr char name[] = "user.kestrind_log_filter_patterns", separator = '\xff';
-    const ExecContext *c = unit_get_exec_context(u);
+    const ExecContext *c = unit_get_exec_context(mark.unit);
     if (!c)
         return;
     if (set_isempty(c->log_filter_allowed_patterns) && set_isempty(c->log_filter_denied_patterns))
-        return unit_remove_xattr_graceful(u, name);
+        return mark.remove(name);
 
     OwnedString value;
     size_t size = 0;
@@ -130,15 +144,16 @@ static void mark_log_filter_patterns(Unit *u) {
     value[size++] = separator;
     if (append_patterns(value, &size, c->log_filter_denied_patterns) < 0)
         return static_cast<void>(log_oom_debug());
-    unit_set_xattr_graceful(u, name, value.get(), size);
+    mark.set(name, value.get(), size);
 }
 
-static void mark_survival(Unit *u) {
+static void mark_survival(const Marks &mark) {
+    const Unit *u = mark.unit;
     static constexpr char user[] = "user.survive_final_kill_signal",
                           trusted[] = "trusted.survive_final_kill_signal";
     if (!u->survive_final_kill_signal) {
-        unit_remove_xattr_graceful(u, user);
-        unit_remove_xattr_graceful(u, trusted);
+        mark.remove(user);
+        mark.remove(trusted);
         return;
     }
     int r = cg_set_xattr(u->cgroup_path, user, "1", 1, 0);
@@ -150,19 +165,20 @@ static void mark_survival(Unit *u) {
             empty_to_root(u->cgroup_path));
 }
 
-static void mark_group(Unit *u, const CGroupContext *c) {
-    mark(u, "user.zelmd_omit", c->managed_oom_preference == MANAGED_OOM_PREFERENCE_OMIT);
-    mark(u, "user.zelmd_avoid", c->managed_oom_preference == MANAGED_OOM_PREFERENCE_AVOID);
-    mark_log_filter_patterns(u);
-    mark(u, "user.coredump_receive", unit_cgroup_delegate(u) && c->coredump_receive);
+static void mark_group(const Marks &mark, const CGroupContext *c) {
+    Unit *u = mark.unit;
+    mark("user.zelmd_omit", c->managed_oom_preference == MANAGED_OOM_PREFERENCE_OMIT);
+    mark("user.zelmd_avoid", c->managed_oom_preference == MANAGED_OOM_PREFERENCE_AVOID);
+    mark_log_filter_patterns(mark);
+    mark("user.coredump_receive", unit_cgroup_delegate(u) && c->coredump_receive);
     if (!MANAGER_IS_SYSTEM(u->manager))
         return;
     const bool has_id = !cv_id128_is_null(u->invocation_id);
     for (const char *name : {"trusted.invocation_id", "user.invocation_id"})
-        mark(u, name, has_id, u->invocation_id_string);
+        mark(name, has_id, u->invocation_id_string);
     for (const char *name : {"trusted.delegate", "user.delegate"})
-        mark(u, name, unit_cgroup_delegate(u));
-    mark_survival(u);
+        mark(name, unit_cgroup_delegate(u));
+    mark_survival(mark);
 }
 
 // ---- One group ----
@@ -239,7 +255,7 @@ static int update_cgroup(Unit *u, CGroupMask target_mask, CGroupMask enable_mask
     const CGroupMask programs = supported & CGROUP_MASK_BPF & ~unit_get_ancestor_disable_mask(u);
     unit_remove_bpf(u, CGROUP_MASK_BPF & ~programs);
     cgroup_context_apply(u, target_mask | programs, state);
-    mark_group(u, c);
+    mark_group({u, created > 0}, c);
     if (unit_has_name(u, SPECIAL_INIT_SCOPE))
         (void) manager_setup_memory_pressure_event_source(u->manager);
     return 0;
