@@ -4,6 +4,7 @@
 #include "tests/support/own-groups.h"
 
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -72,6 +73,18 @@ static void mount_groups(const std::vector<std::string> &hierarchies) {
     }
 }
 
+// What was built may lie there, and stays.
+static void mount_new_shared(const char *place) {
+    const std::string build = std::filesystem::canonical(PROGRAMS "../..");
+    const int fd = build.starts_with(place + std::string("/")) ? open(build.c_str(), O_PATH | O_CLOEXEC) : -1;
+    mount_new("tmpfs", place, "mode=1777");
+    if (fd < 0)
+        return;
+    std::filesystem::create_directories(build);
+    const std::string source = "/proc/self/fd/" + std::to_string(fd);
+    must("the build", mount(source.c_str(), build.c_str(), nullptr, MS_BIND, nullptr));
+}
+
 [[noreturn]] static void become_manager(const std::string &folder,
                                         const std::vector<std::string> &hierarchies) {
     must("dying with the test", prctl(PR_SET_PDEATHSIG, SIGKILL));
@@ -87,7 +100,7 @@ static void mount_groups(const std::vector<std::string> &hierarchies) {
     for (const char *changing : {"/run", "/var/lib", "/var/cache", "/var/log"})
         mount_new("tmpfs", changing, "mode=0755");
     for (const char *shared : {"/tmp", "/var/tmp"})
-        mount_new("tmpfs", shared, "mode=1777");
+        mount_new_shared(shared);
     must("passing on mounts", mount(nullptr, "/", nullptr, MS_SHARED | MS_REC, nullptr)); // as on any machine
     const std::string credential = std::string("corvane.set_credential=system.machine_id:") + MACHINE_ID;
     const char *const arguments[] = {"corvane",
