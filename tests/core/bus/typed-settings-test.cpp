@@ -129,6 +129,8 @@ TEST_F(TypedSettings, Processes) {
                     "PrivateTmp=yes",
                     "MountFlags=slave",
                     "ReadWritePaths=/a -/b '/c d'",
+                    "ExecPaths=/a",
+                    "NoExecPaths=/",
                     "BindPaths=/a /b:/c -/d:/e:norbind",
                     "BindReadOnlyPaths='/a b':/c",
                     "TemporaryFileSystem=/run:size=10M /tmp",

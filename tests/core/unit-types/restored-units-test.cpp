@@ -5,9 +5,13 @@
 #include "core/unit-types/scope.h"
 #include "core/unit-types/socket.h"
 #include "core/unit-types/timer.h"
+#include "core/units/unit-state-lines.h"
 #include "core/units/unit-states.h"
+#include "shared/containers/descriptor-set.h"
 #include "tests/core/support/test-manager.h"
+#include "tests/support/written-text.h"
 
+#include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -21,6 +25,48 @@ struct RestoredUnits : TestManager {
         return as<Type>(u);
     }
 };
+
+// What one manager reads of the former one, it writes for the next one.
+TEST_F(RestoredUnits, GoFromManagerToManager) {
+    static constexpr struct {
+        const char *name, *file, *lines;
+    } cases[] = {
+        {"a.service", "[Service]\nExecStart=/bin/true\n",
+         "result=timeout\nreload-result=signal\nmain-pid-known=yes\nbus-name-good=yes\nbus-name-owner=:1.5\n"
+         "n-restarts=3\nflush-n-restarts=yes\nstatus-text=half a\\nb\nmain-exec-status-pid=9\n"
+         "main-exec-status-start=1 2\nmain-exec-status-exit=3 4\nmain-exec-status-code=1\n"
+         "main-exec-status-status=7\nnotify-access-override=exec\nwatchdog-timestamp=5 "
+         "6\nforbid-restart=yes\n"
+         "watchdog-override-usec=77\nwatchdog-original-usec=88\nreload-begin-usec=99\n"
+         "notify-state=stopping\nstatus-errno=2\n"},
+        {"a.socket", "[Socket]\nListenStream=/run/a\n", "result=timeout\nn-accepted=3\nn-refused=4\n"},
+        {"a.timer", "[Timer]\nOnActiveSec=1\n",
+         "result=resources\nlast-trigger-realtime=5\nlast-trigger-monotonic=6\n"},
+        {"a.path", "[Path]\nPathExists=/x y\n", "result=resources\npath-spec=PathExists 1 /x y\n"},
+        {"mnt.mount", "[Mount]\nWhat=tmpfs\nWhere=/mnt\n",
+         "result=timeout\nreload-result=signal\nn-retry-umount=3\n"},
+        {"a.scope", "[Scope]\n", "was-abandoned=yes\ncontroller=:1.7\n"},
+        {"a.target", "[Unit]\nDefaultDependencies=no\n",
+         "job\njob-id=7\njob-type=stop\njob-state=waiting\njob-irreversible=yes\njob-sent-dbus-new-signal="
+         "yes\n"
+         "job-ignore-order=yes\njob-begin=8\njob-begin-running=9\n\n"},
+    };
+    static constexpr char of_all[] =
+        "state-change-timestamp=1 2\ninactive-exit-timestamp=3 4\nactive-enter-timestamp=5 6\n"
+        "active-exit-timestamp=7 8\ninactive-enter-timestamp=9 10\ncondition-timestamp=11 12\n"
+        "assert-timestamp=13 14\n";
+    for (const auto &c : cases) {
+        Unit *u = load(c.name, c.file);
+        std::string lines = std::string(c.lines) + of_all + "\n";
+        const OwnedFDSet fds(fdset_new());
+        FILE *f = fmemopen(lines.data(), lines.size(), "r");
+        EXPECT_EQ(unit_deserialize_state(u, f, fds.get()), 0);
+        fclose(f);
+        const std::string text =
+            written([&](FILE *to) { (void) unit_serialize_state(u, to, fds.get(), false); });
+        EXPECT_THAT(text, testing::AllOf(testing::HasSubstr(c.lines), testing::HasSubstr(of_all)));
+    }
+}
 
 // As where other programs have used up what the kernel gives of something.
 TEST_F(RestoredUnits, StayWhileNobodyCanListThem) {
