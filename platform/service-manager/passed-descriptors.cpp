@@ -1,5 +1,7 @@
 #include "platform/service-manager/passed-descriptors.h"
 
+#include "basic/files/proc-descriptor.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
 #include "libcorvane/cv-daemon/socket-activation.h"
@@ -14,18 +16,20 @@ static size_t count(const StartedCommand &c) { return c.params.n_socket_fds + c.
 // A socket in the file system is connected to, as its clients do.
 static int open_or_connect(const OpenFile &file) {
     struct stat status;
-    if (stat(file.path, &status) < 0)
+    OwnedFd place;
+    TRY(chase(file.path, nullptr, CHASE_AMONG_OTHERS | CHASE_LOG_WARNINGS, nullptr, Out(place)));
+    if (fstat(place.get(), &status) < 0)
         return -errno;
     if (!S_ISSOCK(status.st_mode)) {
         const int how = file.flags & OPENFILE_READ_ONLY  ? O_RDONLY
                         : file.flags & OPENFILE_APPEND   ? O_RDWR | O_APPEND
                         : file.flags & OPENFILE_TRUNCATE ? O_RDWR | O_TRUNC
                                                          : O_RDWR;
-        return checked(open(file.path, how | O_NOCTTY | O_CLOEXEC));
+        return fd_reopen(place.get(), how | O_NOCTTY | O_CLOEXEC);
     }
     for (const int kind : {SOCK_STREAM, SOCK_DGRAM, SOCK_SEQPACKET}) {
         OwnedFd fd(socket(AF_UNIX, kind | SOCK_CLOEXEC, 0));
-        const int r = fd ? connect_unix_path(fd.get(), AT_FDCWD, file.path) : -errno;
+        const int r = fd ? connect_unix_path(fd.get(), place.get(), nullptr) : -errno;
         if (r >= 0)
             return fd.release();
         if (r != -EPROTOTYPE)

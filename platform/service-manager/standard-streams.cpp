@@ -3,6 +3,7 @@
 #include "basic/files/file-opening.h"
 #include "basic/files/memory-files.h"
 #include "basic/files/ownership.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
@@ -70,15 +71,15 @@ static int open_input_file(const ExecContext &x) {
     };
     const bool is_written =
         x.std_output == EXEC_OUTPUT_INHERIT || is_input(x.std_output, 1) || is_input(x.std_error, 2);
-    return checked(open(x.stdio_file[0], (is_written ? O_RDWR : O_RDONLY) | O_NOCTTY | O_CLOEXEC));
+    return open_among_others(x.stdio_file[0], (is_written ? O_RDWR : O_RDONLY) | O_NOCTTY | O_CLOEXEC, 0);
 }
 
 static int open_output_file(const ExecContext &x, ExecOutput output, int stream) {
     const int how = output == EXEC_OUTPUT_FILE_APPEND     ? O_APPEND
                     : output == EXEC_OUTPUT_FILE_TRUNCATE ? O_TRUNC
                                                           : 0;
-    return checked(
-        open(x.stdio_file[stream], O_WRONLY | O_CREAT | O_NOCTTY | O_CLOEXEC | how, 0666 & ~x.umask));
+    return open_among_others(x.stdio_file[stream], O_WRONLY | O_CREAT | O_NOCTTY | O_CLOEXEC | how,
+                             0666 & ~x.umask);
 }
 
 static const char *identifier(const StartedCommand &c) {

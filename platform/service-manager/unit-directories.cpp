@@ -7,7 +7,6 @@
 #include "basic/log/log.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
-#include "core/execution/directory-parents.h"
 #include "core/execution/execution-queries.h"
 #include "shared/files/tree-ownership.h"
 #include "shared/labels/labelled-files.h"
@@ -38,7 +37,7 @@ OwnedString directory_for_unit(const StartedCommand &c, int type, const char *it
 // The unit may have had an ordinary user until now, or the other way round.
 static int move_from_other_place(const char *open_path, const char *private_path, bool is_private) {
     OwnedString name;
-    const OwnedFd parent(TRY(open_parent_of_unit_directory(open_path, Out(name))));
+    const OwnedFd parent(TRY(open_parent_among_others(open_path, Out(name))));
     struct stat status;
     if (fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) < 0)
         return errno == ENOENT ? 0 : -errno;
@@ -52,18 +51,9 @@ static int move_from_other_place(const char *open_path, const char *private_path
                : checked(renameat(AT_FDCWD, private_path, parent.get(), name.get()));
 }
 
-// The users of directories above may have put links there, which aren't followed: whoever gets what they lead
-// to gets what isn't the unit's. Only root could give that away.
-static int open_place(const char *prefix, const char *path) {
-    constexpr int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
-    const int fd =
-        chase_and_open(path, nullptr, geteuid() == 0 ? CHASE_SAFE_OWNERSHIP : ChaseFlags{}, flags, nullptr);
-    if (fd != -ENOLINK)
-        return fd;
-    const OwnedFd top(open(prefix, O_PATH | O_DIRECTORY | O_CLOEXEC));
-    return !top ? -errno
-                : chase_and_openat(top.get(), path_startswith(path, prefix), CHASE_REFUSE_SYMLINKS, flags,
-                                   nullptr);
+// Whoever gets what a link of others leads to gets what isn't the unit's.
+static int open_place(const char *path) {
+    return open_among_others(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
 }
 
 static int make_place(const StartedCommand &c, int type, const ExecDirectoryItem &item) {
@@ -83,11 +73,11 @@ static int make_place(const StartedCommand &c, int type, const ExecDirectoryItem
         if (type != EXEC_DIRECTORY_CONFIGURATION)
             TRY(move_from_other_place(open_path.get(), private_path.get(), is_private));
     }
-    int fd = open_place(prefix, path);
+    int fd = open_place(path);
     if (fd == -ENOENT) {
         TRY(mkdirat_parents_label(AT_FDCWD, path, 0755));
         TRY(mkdirat_label(AT_FDCWD, path, c.context.directories[type].mode));
-        fd = open_place(prefix, path);
+        fd = open_place(path);
     }
     OwnedFd place(TRY(fd));
     if (is_private && moves_alone)

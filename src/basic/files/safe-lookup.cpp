@@ -3,6 +3,7 @@
 #include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
+#include "basic/files/file-reading.h"
 #include "basic/files/link-targets.h"
 #include "basic/files/mount-ids.h"
 #include "basic/files/ownership.h"
@@ -17,6 +18,8 @@
 
 #include <limits.h>
 #include <linux/magic.h>
+#include <stdio.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 namespace {
@@ -24,7 +27,8 @@ namespace {
 constexpr int LINKS_MAX = 31;
 
 // Any of these needs a look at each object on the way.
-constexpr ChaseFlags CHASE_CHECKS = CHASE_REFUSE_AUTOFS | CHASE_SAFE_OWNERSHIP | CHASE_REFUSE_SYMLINKS;
+constexpr ChaseFlags CHASE_CHECKS =
+    CHASE_REFUSE_AUTOFS | CHASE_SAFE_OWNERSHIP | CHASE_REFUSE_SYMLINKS | CHASE_AMONG_OTHERS;
 
 OwnedString path_or_unknown(int fd) {
     OwnedString path;
@@ -46,6 +50,26 @@ int refuse_link(int fd, ChaseFlags flags) {
     return -EREMCHG;
 }
 
+bool is_ours(uid_t owner) { return owner == 0 || owner == geteuid(); }
+
+// Programs may serve file systems for whoever mounted them, and take any time to answer, also for attributes.
+// Only the table of mounts tells whose they are without asking them.
+int others_mounted(dev_t device) {
+    char text[sizeof "/sys/class/bdi/0:" + 12];
+    snprintf(text, sizeof text, "/sys/class/bdi/0:%u", minor(device));
+    if (major(device) != 0 || access(text, F_OK) < 0) // spares most mounts in memory the search
+        return 0;
+    OwnedString table;
+    TRY(read_full_file("/proc/self/mountinfo", Out(table), nullptr));
+    snprintf(text, sizeof text, " 0:%u ", minor(device));
+    char *line = strstr(table.get(), text);
+    if (!line)
+        return 0;
+    *strchrnul(line, '\n') = '\0';
+    const char *user = strstr(strrchr(line, ' '), ",user_id=");
+    return user && !is_ours(static_cast<uid_t>(strtoul(user + strlen(",user_id="), nullptr, 10)));
+}
+
 // One object on the way, held open so that nobody can put another in its place.
 struct Place {
     OwnedFd fd;
@@ -53,9 +77,7 @@ struct Place {
 
     int open(int dir_fd, const char *name, int flags) {
         fd.reset(openat(dir_fd, name, O_PATH | O_CLOEXEC | flags));
-        if (!fd || fstat(fd.get(), &status) < 0)
-            return -errno;
-        return 0;
+        return fd ? fd_stat_cached(fd.get(), &status) : -errno;
     }
 };
 
@@ -77,11 +99,20 @@ private:
     int leave_result();
     int go_into(const char *name);
     int follow(const Place &link);
+    int follow_others(const Place &link, OwnedString &target);
     int name_missing(const char *name, Place *ret_made);
     int check_owner(const Place &from, const Place &to) {
-        if ((flags & CHASE_SAFE_OWNERSHIP) && unsafe_transition(&from.status, &to.status))
-            return log_unsafe_transition(from.fd.get(), to.fd.get(), asked, flags);
-        return 0;
+        const bool is_unsafe =
+            ((flags & CHASE_SAFE_OWNERSHIP) && unsafe_transition(&from.status, &to.status)) ||
+            ((flags & CHASE_AMONG_OTHERS) && from.status.st_dev != to.status.st_dev &&
+             TRY(others_mounted(to.status.st_dev)));
+        return is_unsafe ? log_unsafe_transition(from.fd.get(), to.fd.get(), asked, flags) : 0;
+    }
+    // Whether a name, or "..", in this folder may come from the link that is being followed.
+    int check_leader(const Place &folder) {
+        return is_led && folder.status.st_uid != leader
+                   ? log_unsafe_transition(here.fd.get(), folder.fd.get(), asked, flags)
+                   : 0;
     }
     int append(const char *name) { return path_extend(InOut(done), name) ? 0 : -ENOMEM; }
     int append_slash() {
@@ -102,6 +133,10 @@ private:
     struct stat start_status;
     int links_left = LINKS_MAX;
     bool keep_slash = false, exists = false, stopped = false;
+    // Who made the link whose text "rest" begins with, as far as its last "own_rest" characters.
+    uid_t leader = UID_INVALID;
+    size_t own_rest = SIZE_MAX;
+    bool is_led = false;
 };
 
 int Walk::begin(bool at_host_root) {
@@ -129,6 +164,7 @@ int Walk::is_root(const Place &place) const {
 int Walk::run() {
     for (;;) {
         const char *component;
+        is_led = own_rest != SIZE_MAX && strlen(rest) > own_rest;
         const int length = TRY(path_find_first_component(&rest, true, &component));
         if (length == 0) {
             exists = true;
@@ -175,6 +211,7 @@ int Walk::go_up() {
 
     Place parent;
     TRY(parent.open(here.fd.get(), "..", O_NOFOLLOW | O_DIRECTORY));
+    TRY(check_leader(parent));
     if (stat_inode_same(&parent.status, &here.status) && TRY(path_is_root_at(here.fd.get(), nullptr)))
         return unchanged;
 
@@ -195,6 +232,7 @@ int Walk::go_up() {
 }
 
 int Walk::go_into(const char *name) {
+    TRY(check_leader(here));
     Place child;
     int r = child.open(here.fd.get(), name, O_NOFOLLOW);
     if (r == -ENOENT && !child.fd) {
@@ -208,8 +246,13 @@ int Walk::go_into(const char *name) {
     if ((flags & CHASE_REFUSE_AUTOFS) && TRY(is_fs_type_at(child.fd.get(), nullptr, AUTOFS_SUPER_MAGIC)))
         return refuse_autofs(child.fd.get(), asked, flags);
 
-    if (S_ISLNK(child.status.st_mode) && !((flags & CHASE_NOFOLLOW_FINAL) && at_last()))
-        return follow(child);
+    if (S_ISLNK(child.status.st_mode) && !((flags & CHASE_NOFOLLOW_FINAL) && at_last())) {
+        // What the links of processes lead to has no path here.
+        if (!(flags & CHASE_AMONG_OTHERS) || is_led ||
+            TRY(is_fs_type_at(child.fd.get(), nullptr, PROC_SUPER_MAGIC)) == 0)
+            return follow(child);
+        TRY(child.open(here.fd.get(), name, 0));
+    }
 
     TRY(append(name));
     if (at_last() && (flags & CHASE_PARENT)) {
@@ -253,6 +296,12 @@ int Walk::follow(const Place &link) {
     if (is_empty(target.get()))
         return -EINVAL;
 
+    if (flags & CHASE_AMONG_OTHERS) {
+        if (!is_ours(link.status.st_uid))
+            TRY(follow_others(link, target));
+        else if (strlen(rest) <= own_rest)
+            own_rest = SIZE_MAX;
+    }
     if (path_is_absolute(target.get())) {
         Place root;
         TRY(root.open(in_root() ? start_fd : AT_FDCWD, in_root() ? "." : "/", O_DIRECTORY));
@@ -265,6 +314,26 @@ int Walk::follow(const Place &link) {
     buffer = TRY_NEW(path_join(target.get(), rest));
     rest = buffer.get();
     return flags & CHASE_STEP ? STEP_DONE : ON;
+}
+
+// An absolute link is taken from the folder on the way that it leads back to.
+int Walk::follow_others(const Place &link, OwnedString &target) {
+    if (!is_led) {
+        leader = link.status.st_uid;
+        own_rest = strlen(rest);
+        is_led = true;
+    }
+    TRY(check_leader(link));
+    TRY(check_leader(here));
+    if (!path_is_absolute(target.get()))
+        return 0;
+    if (!done || !path_is_absolute(done.get()))
+        return log_unsafe_transition(link.fd.get(), start_fd, asked, flags);
+    const char *inside;
+    while (!(inside = path_startswith(target.get(), done.get())))
+        TRY(go_up());
+    target = TRY_NEW(path_join(".", inside));
+    return 0;
 }
 
 int Walk::result_path(char **ret) {
@@ -647,6 +716,22 @@ int chase_and_unlink(const char *path, const char *root, ChaseFlags flags, int u
 
 int chase_and_unlinkat(int dir_fd, const char *path, ChaseFlags flags, int unlink_flags, char **ret_path) {
     return unlink_from(Start(dir_fd), path, flags, unlink_flags, ret_path);
+}
+
+int open_among_others(const char *path, int open_flags, mode_t mode) {
+    constexpr ChaseFlags flags = CHASE_AMONG_OTHERS | CHASE_LOG_WARNINGS;
+    OwnedFd found;
+    OwnedString name;
+    const int r = chase(path, nullptr, flags, nullptr, Out(found));
+    if (r != -ENOENT || !(open_flags & O_CREAT))
+        return r < 0 ? r : fd_reopen(found.get(), open_flags & ~O_CREAT);
+    const OwnedFd parent(TRY(chase_and_open_parent(path, nullptr, flags, Out(name))));
+    const int fd = openat(parent.get(), name.get(), open_flags | O_NOFOLLOW, mode);
+    return fd < 0 ? -errno : fd;
+}
+
+int open_parent_among_others(const char *path, char **ret_name) {
+    return chase_and_open_parent(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, ret_name);
 }
 
 int chase_and_open_parent(const char *path, const char *root, ChaseFlags flags, char **ret_filename) {

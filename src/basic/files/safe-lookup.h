@@ -24,6 +24,9 @@ enum ChaseFlags : unsigned {
     CHASE_PARENT = 1u << 10,            // the descriptor is the directory that holds the result
     CHASE_MKDIR_0755 = 1u << 11,        // make missing directories on the way
     CHASE_EXTRACT_FILENAME = 1u << 12,  // the path is the last name only
+    // For paths of settings in places where others may write: a link that somebody else made leads only
+    // through his own folders, and a file system that he mounted isn't entered. Else, -ENOLINK.
+    CHASE_AMONG_OTHERS = 1u << 13,
 };
 CV_FLAGS(ChaseFlags);
 
@@ -55,4 +58,9 @@ int chase_and_unlink(const char *path, const char *root, ChaseFlags flags, int u
 int chase_and_unlinkat(int dir_fd, const char *path, ChaseFlags flags, int unlink_flags, char **ret_path);
 int chase_and_open_parent(const char *path, const char *root, ChaseFlags flags, char **ret_filename);
 int chase_and_open_parent_at(int dir_fd, const char *path, ChaseFlags flags, char **ret_filename);
+
+// For paths of a unit's settings, with CHASE_AMONG_OTHERS: open(), and the directory that holds the path
+// without following its last part.
+int open_among_others(const char *path, int open_flags, mode_t mode);
+int open_parent_among_others(const char *path, char **ret_name);
 CV_API_END

@@ -1,6 +1,7 @@
 #include "basic/text/path-patterns.h"
 
 #include "basic/files/directory-entries.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/log/log.h"
 #include "basic/text/string-vector.h"
 #include "fundamental/check.h"
@@ -23,6 +24,12 @@ int glob_non_glob_prefix(const char *pattern, char **ret) {
     return 0;
 }
 
+static int look_at(const char *path, ChaseFlags flags, struct stat *ret) {
+    const int r = chase_and_stat(path, nullptr, flags | CHASE_AMONG_OTHERS, nullptr, ret);
+    errno = -r;
+    return r < 0 ? -1 : 0;
+}
+
 int safe_glob(const char *pattern, int flags, glob_t *result) {
     check(pattern && result);
     check(!(flags & GLOB_ALTDIRFUNC));
@@ -32,11 +39,18 @@ int safe_glob(const char *pattern, int flags, glob_t *result) {
     if (!result->gl_readdir)
         result->gl_readdir = [](void *directory) { return readdir_no_dot(static_cast<DIR *>(directory)); };
     if (!result->gl_opendir)
-        result->gl_opendir = [](const char *path) -> void * { return opendir(path); };
+        result->gl_opendir = [](const char *path) -> void * {
+            DIR *directory;
+            const int r = chase_and_opendir(path, nullptr, CHASE_AMONG_OTHERS, nullptr, &directory);
+            errno = -r;
+            return r < 0 ? nullptr : directory;
+        };
     if (!result->gl_lstat)
-        result->gl_lstat = lstat;
+        result->gl_lstat = [](const char *path, struct stat *ret) {
+            return look_at(path, CHASE_NOFOLLOW_FINAL, ret);
+        };
     if (!result->gl_stat)
-        result->gl_stat = stat;
+        result->gl_stat = [](const char *path, struct stat *ret) { return look_at(path, {}, ret); };
 
     errno = 0;
     switch (glob(pattern, flags | GLOB_ALTDIRFUNC, nullptr, result)) {

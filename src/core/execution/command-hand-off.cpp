@@ -50,7 +50,7 @@ static int merge_file(const Unit *unit, const char *path, OwnedStrings &environm
     OwnedStream file;
     if (path_equal(path, "/dev/null"))
         return 0;
-    TRY(fopen_regular(path, nullptr, {}, nullptr, Out(file)));
+    TRY(fopen_regular(path, nullptr, CHASE_AMONG_OTHERS | CHASE_LOG_WARNINGS, nullptr, Out(file)));
     struct stat status;
     if (fstat(fileno(file.get()), &status) < 0)
         return -errno;

@@ -19,7 +19,6 @@
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
-#include "core/execution/directory-parents.h"
 #include "core/execution/shared-runtime.h"
 #include "core/execution/system-call-actions.h"
 #include "core/manager/manager.h"
@@ -439,7 +438,7 @@ int exec_context_get_clean_directories(ExecContext *c, char **prefix, ExecCleanM
 
 int remove_unit_directory(const char *path, RemoveFlags flags) {
     OwnedString name;
-    const int fd = open_parent_of_unit_directory(path, Out(name));
+    const int fd = open_parent_among_others(path, Out(name));
     if (fd == -ENOENT && flags & REMOVE_IGNORE_MISSING)
         return 0;
     const OwnedFd parent(TRY(fd));
@@ -462,7 +461,7 @@ static bool has_mounts(const char *path) {
 // disappear in the background then, and the next run can have a new directory at once.
 static int remove_runtime_directory(const char *path) {
     OwnedString name, aside;
-    const OwnedFd parent(TRY(open_parent_of_unit_directory(path, Out(name))));
+    const OwnedFd parent(TRY(open_parent_among_others(path, Out(name))));
     struct stat status;
     if (fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) < 0)
         return -errno;
@@ -485,7 +484,7 @@ static int remove_runtime_directory(const char *path) {
 static int remove_unit_link(const char *prefix, const char *between, const char *link) {
     const OwnedString path = TRY_NEW(path_join(prefix, between, link));
     OwnedString name;
-    if (const OwnedFd parent(open_parent_of_unit_directory(path.get(), Out(name))); parent)
+    if (const OwnedFd parent(open_parent_among_others(path.get(), Out(name))); parent)
         (void) unlinkat(parent.get(), name.get(), 0);
     return 0;
 }

@@ -3,6 +3,8 @@
 #include "basic/files/directory-entries.h"
 #include "basic/files/file-reading.h"
 #include "basic/files/mount-ids.h"
+#include "basic/files/proc-descriptor.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/files/temporary-names.h"
 #include "basic/files/tree-walk.h"
 #include "basic/io/descriptor.h"
@@ -269,12 +271,19 @@ int CredentialWriter::read(int dir_fd, const char *path, const char *id, bool en
     const OwnedString client = id ? name_of_client(unit, id) : OwnedString();
     if (id && !client)
         return -ENOMEM;
+    OwnedFd place;
+    if (dir_fd >= 0)
+        place.reset(openat(dir_fd, path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    else
+        TRY(chase(path, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(place)));
+    if (!place)
+        return -errno;
     char *data;
-    TRY(read_full_file_full(dir_fd, path, UINT64_MAX, encrypted ? ENCRYPTED_SIZE_MAX : PLAIN_SIZE_MAX,
-                            READ_FULL_FILE_WIPE | READ_FULL_FILE_FAIL_WHEN_LARGER |
-                                flag_if(encrypted, READ_FULL_FILE_UNBASE64) |
-                                flag_if(id, READ_FULL_FILE_SOCKET),
-                            client.get(), &data, &ret->size));
+    TRY(read_full_file_full(
+        AT_FDCWD, ProcFdPath(place.get()), UINT64_MAX, encrypted ? ENCRYPTED_SIZE_MAX : PLAIN_SIZE_MAX,
+        READ_FULL_FILE_WIPE | READ_FULL_FILE_FAIL_WHEN_LARGER | flag_if(encrypted, READ_FULL_FILE_UNBASE64) |
+            flag_if(id, READ_FULL_FILE_SOCKET),
+        client.get(), &data, &ret->size));
     ret->data.reset(data);
     return 0;
 }
@@ -331,11 +340,11 @@ int CredentialWriter::load_entry(const char *path, int dir_fd, const char *name,
 int CredentialWriter::load_tree_or_file(const ExecLoadCredential &credential) {
     if (!path_is_absolute(credential.path))
         return load(credential.id, -EBADF, credential.path, credential.encrypted);
-    const OwnedFd tree(open(credential.path, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!tree && (errno == ENOENT || errno == ENOTDIR))
+    const OwnedFd tree(open_among_others(credential.path, O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
+    if (IN_SET(tree.get(), -ENOENT, -ENOTDIR))
         return load(credential.id, -EBADF, credential.path, credential.encrypted);
     if (!tree)
-        return log_debug_errno(errno, "Failed to open '%s': %m", credential.path);
+        return log_debug_errno(tree.get(), "Failed to open '%s': %m", credential.path);
 
     auto load_one = [&](const char *path, int dir_fd, const struct dirent64 *entry) {
         return entry->d_type == DT_REG || entry->d_type == DT_SOCK

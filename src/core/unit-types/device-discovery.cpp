@@ -1,6 +1,7 @@
 // Makes units for what the device manager reports, and keeps them in step with it.
 #include "core/unit-types/device.h"
 
+#include "basic/io/descriptor.h"
 #include "basic/log/log-records.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -20,6 +21,9 @@
 #include "libcorvane/cv-device/device-monitor.h"
 
 #include <initializer_list>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 static int device_by_path(Manager *m, const char *path, Unit **ret) {
     OwnedString name;
@@ -454,6 +458,17 @@ void device_shutdown(Manager *m) {
 
 // ---- Nodes that tables name ----
 
+// Everybody may give a mount any text as its source, so it mustn't lead out of the devices' own file system.
+static bool leads_out_of_dev(const char *node) {
+    const char *name = path_startswith(node, "/dev");
+    const OwnedFd folder(open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    open_how how = {};
+    how.flags = O_PATH | O_CLOEXEC;
+    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_XDEV | RESOLVE_NO_MAGICLINKS;
+    const OwnedFd fd(static_cast<int>(syscall(SYS_openat2, folder.get(), or_empty(name), &how, sizeof how)));
+    return !fd && IN_SET(errno, EXDEV, ELOOP);
+}
+
 void device_found_node(Manager *m, const char *node, DeviceFound found, DeviceFound mask) {
     check(m && node);
     check(!(mask & DEVICE_FOUND_VORN));
@@ -461,6 +476,8 @@ void device_found_node(Manager *m, const char *node, DeviceFound found, DeviceFo
         return;
     if (found & mask) {
         OwnedDevice device;
+        if (leads_out_of_dev(node))
+            return;
         const int r = cv_device_new_from_devname(Out(device), node);
         if (r == -EINVAL) // no device node
             return;

@@ -3,6 +3,8 @@
 
 #include "basic/files/file-kinds.h"
 #include "basic/files/making-and-removing.h"
+#include "basic/files/safe-lookup.h"
+#include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/text/text-edit.h"
@@ -181,7 +183,10 @@ static int run(Mount *m, MountExecCommand id, const char *name, int (*set)(const
 static bool mounts_file(const Mount *m) {
     if (!mount_is_bind(&m->parameters_fragment))
         return false;
-    const int directory = is_dir(m->parameters_fragment.what, true);
+    OwnedFd source;
+    int directory = chase(m->parameters_fragment.what, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(source));
+    if (directory >= 0)
+        directory = is_dir_full(source.get(), nullptr, true);
     if (directory < 0 && directory != -ENOENT)
         log_unit_info_errno(&m->meta, directory,
                             "Failed to determine type of bind mount source '%s', ignoring: %m",
@@ -204,7 +209,7 @@ static void make_bind_source(const Mount *m) {
     const MountParameters *p = &m->parameters_fragment;
     if (!mount_is_bind(p))
         return;
-    const int r = mkdir_p_label(p->what, m->directory_mode);
+    const int r = mkdir_among_others(p->what, m->directory_mode);
     if (r < 0 && r != -EEXIST)
         log_unit_full_errno(&m->meta, r == -EROFS || ERRNO_IS_PRIVILEGE(r) ? LOG_DEBUG : LOG_WARNING, r,
                             "Failed to make bind mount source '%s', ignoring: %m", p->what);

@@ -2,6 +2,9 @@
 // away.
 #include "core/unit-types/path.h"
 
+#include "basic/files/file-identity.h"
+#include "basic/files/proc-descriptor.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/files/watch-events.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
@@ -48,51 +51,40 @@ void path_free_specs(Path *p) {
 }
 
 // The name itself, which may be a link, and then what the link leads to. The result is the latter's watch.
-static int watch_name_and_target(int fd, const char *name, uint32_t mask) {
-    int watch = -1;
-    for (const uint32_t how : {mask | IN_DONT_FOLLOW, mask}) {
-        watch = inotify_add_watch(fd, name, how);
-        if (watch >= 0)
-            continue;
-        if (IN_SET(errno, ENOENT, EACCES))
-            return -errno;
-        watch = TRY(inotify_add_watch_and_warn(fd, name, how));
+static int watch_name_and_target(int fd, const char *name, uint32_t mask, OwnedFd &ret_target) {
+    for (const ChaseFlags how : {CHASE_NOFOLLOW_FINAL, ChaseFlags{}}) {
+        struct stat status;
+        TRY(chase(name, nullptr, how | CHASE_AMONG_OTHERS, nullptr, Out(ret_target)));
+        const int watch = TRY(inotify_add_watch_and_warn(fd, ProcFdPath(ret_target.get()), mask));
+        if (fd_stat_cached(ret_target.get(), &status) < 0 || !S_ISLNK(status.st_mode))
+            return watch;
     }
-    return watch;
+    return -ELOOP;
 }
 
 // From the root down, as far as there is anything. A directory with the next name in it only has to tell when
 // it moves.
 static int watch_components(PathSpec *s) {
-    const OwnedString path(TRY_NEW(strdup(s->path)));
     const size_t length = strlen(s->path);
-    // Runs a watch call on the first part of the path.
-    const auto with_prefix = [&](size_t end, auto &&watch) {
-        const char saved = path[end];
-        path[end] = 0;
-        const int r = watch(path.get());
-        path[end] = saved;
-        return r;
-    };
-    for (size_t end = 1, above = 0;; end += end > 1, end += strcspn(s->path + end, "/")) {
+    OwnedFd above;
+    for (size_t end = 1;; end += end > 1, end += strcspn(s->path + end, "/")) {
         const bool whole = end == length;
-        const int watch = with_prefix(end, [&](const char *prefix) {
-            return watch_name_and_target(s->inotify_fd, prefix, whole ? masks[s->type] : GONE | ARRIVED);
-        });
-        if (IN_SET(watch, -ENOENT, -EACCES))
-            return above > 0 ? 0
-                             : log_error_errno(
-                                   watch, "Failed to add watch on any of the components of %s: %m", s->path);
+        OwnedFd here;
+        const OwnedString prefix(TRY_NEW(strndup(s->path, end)));
+        const int watch =
+            watch_name_and_target(s->inotify_fd, prefix.get(), whole ? masks[s->type] : GONE | ARRIVED, here);
+        if (IN_SET(watch, -ENOENT, -EACCES, -ENOLINK))
+            return above ? 0
+                         : log_error_errno(watch, "Failed to add watch on any of the components of %s: %m",
+                                           s->path);
         TRY(watch);
-        if (above > 0)
-            with_prefix(above, [&](const char *prefix) {
-                return inotify_add_watch(s->inotify_fd, prefix, IN_MOVE_SELF);
-            });
+        if (above)
+            (void) inotify_add_watch(s->inotify_fd, ProcFdPath(above.get()), IN_MOVE_SELF);
         if (whole) {
             s->primary_wd = watch;
             return 0;
         }
-        above = end;
+        above = static_cast<OwnedFd &&>(here);
     }
 }
 

@@ -1,6 +1,8 @@
 #include "core/unit-types/path.h"
 
 #include "basic/files/directory-entries.h"
+#include "basic/files/safe-lookup.h"
+#include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/text/path-patterns.h"
 #include "basic/text/paths.h"
@@ -157,9 +159,13 @@ static void enter_running(Path *p, const char *trigger_path) {
 
 enum CheckReason { AtStart, AfterEvent, AfterTheUnit };
 
+static bool exists(const PathSpec *s) {
+    return chase(s->path, nullptr, CHASE_AMONG_OTHERS, nullptr, nullptr) >= 0;
+}
+
 // A change counts only while somebody was watching.
 static bool has_changed(PathSpec *s, CheckReason reason) {
-    const bool exists = access(s->path, F_OK) >= 0, changed = exists != s->previous_exists;
+    const bool exists = ::exists(s), changed = exists != s->previous_exists;
     s->previous_exists = exists;
     return changed && reason == AfterEvent;
 }
@@ -168,13 +174,16 @@ static bool condition_holds(PathSpec *s, CheckReason reason, OwnedString &ret_pa
     bool holds = false;
     switch (s->type) {
     case PATH_EXISTS:
-        holds = access(s->path, F_OK) >= 0;
+        holds = exists(s);
         break;
     case PATH_EXISTS_GLOB:
         return glob_first(s->path, Out(ret_path)) > 0;
     case PATH_DIRECTORY_NOT_EMPTY: {
-        const int r = dir_is_empty_at(AT_FDCWD, s->path, true);
-        holds = !IN_SET(r, -ENOENT, -ENOTDIR) && r <= 0;
+        OwnedFd directory;
+        int r = chase(s->path, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(directory));
+        if (r >= 0)
+            r = dir_is_empty_at(directory.get(), nullptr, true);
+        holds = !IN_SET(r, -ENOENT, -ENOTDIR, -ENOLINK) && r <= 0;
         break;
     }
     default:
@@ -276,7 +285,7 @@ static void make_directories(Path *p) {
     for (const PathSpec *s : specs_of(p)) {
         if (IN_SET(s->type, PATH_EXISTS, PATH_EXISTS_GLOB))
             continue;
-        const int r = mkdir_p_label(s->path, p->directory_mode);
+        const int r = mkdir_among_others(s->path, p->directory_mode);
         if (r < 0)
             log_unit_warning_errno(&p->meta, r, "mkdir(%s) failed: %m", s->path);
     }

@@ -110,12 +110,12 @@ static int read_first_line(int path_fd, OwnedString &ret) {
 
 static int read_pid_file(Service *s, int log_level, PidFile &ret) {
     Unit *u = &s->meta;
-    int r = chase(s->pid_file, nullptr, CHASE_SAFE_OWNERSHIP, nullptr, Out(ret.fd));
+    int r = chase(s->pid_file, nullptr, CHASE_SAFE_OWNERSHIP | CHASE_AMONG_OTHERS, nullptr, Out(ret.fd));
     if (r == -ENOLINK) {
         log_unit_debug_errno(u, r, "Potentially unsafe symlink chain, will now retry with relaxed checks: %s",
                              s->pid_file);
         ret.questionable = true;
-        r = chase(s->pid_file, nullptr, ChaseFlags(), nullptr, Out(ret.fd));
+        r = chase(s->pid_file, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(ret.fd));
     }
     if (r < 0)
         return log_unit_full_errno(u, log_level, r, "Can't open PID file %s (yet?) after %s: %m", s->pid_file,

@@ -4,7 +4,6 @@
 #include "basic/log/log.h"
 #include "basic/time/time-values.h"
 #include "core/control-groups/cgroup-processes.h"
-#include "core/execution/directory-parents.h"
 #include "core/execution/execution-queries.h"
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/control-processes.h"
@@ -181,11 +180,11 @@ static int wait_for_restart(Service *s, ServiceState restart_state) {
     return 0;
 }
 
-// Neither a device that was named by mistake nor what a link of the service's user leads to.
+// Not a device that was named by mistake.
 static void remove_pid_file(const char *path) {
     OwnedString name;
     struct stat status;
-    const OwnedFd folder(open_parent_of_unit_directory(path, Out(name)));
+    const OwnedFd folder(open_parent_among_others(path, Out(name)));
     if (folder && fstatat(folder.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
         (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode)))
         (void) unlinkat(folder.get(), name.get(), 0);

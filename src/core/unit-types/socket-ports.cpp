@@ -1,6 +1,7 @@
 // Opening what a socket unit listens on, watching it, and closing it again.
 #include "basic/files/directory-making.h"
 #include "basic/files/making-and-removing.h"
+#include "basic/files/proc-descriptor.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/files/tree-walk.h"
 #include "basic/io/descriptor.h"
@@ -53,7 +54,9 @@ static int verify_owned(bool is_right_kind, const struct stat &status, mode_t mo
 }
 
 static int open_special(const char *path, bool writable) {
-    OwnedFd fd(open(path, (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | O_NOFOLLOW));
+    OwnedFd place;
+    TRY(chase(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, Out(place)));
+    OwnedFd fd(fd_reopen(place.get(), (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK));
     struct stat status;
     if (!fd || fstat(fd.get(), &status) < 0)
         return -errno;
@@ -61,17 +64,18 @@ static int open_special(const char *path, bool writable) {
 }
 
 static int open_fifo(const char *path, mode_t directory_mode, mode_t socket_mode) {
-    (void) mkdirat_parents_label(AT_FDCWD, path, directory_mode);
+    OwnedString name;
+    const OwnedFd folder(TRY(make_parent_among_others(path, directory_mode, Out(name))));
     TRY(mac_selinux_create_file_prepare_at(AT_FDCWD, path, S_IFIFO));
     const OnExit clear([] { mac_selinux_create_file_clear(); });
     // Also what the process denies anyway stays denied.
     const mode_t old_mask = umask(~socket_mode & 0777);
     umask(old_mask | (~socket_mode & 0777));
-    const int made = mkfifo(path, socket_mode) < 0 ? -errno : 0;
+    const int made = mkfifoat(folder.get(), name.get(), socket_mode) < 0 ? -errno : 0;
     umask(old_mask);
     if (made < 0 && made != -EEXIST)
         return made;
-    OwnedFd fd(open(path, O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | O_NOFOLLOW));
+    OwnedFd fd(openat(folder.get(), name.get(), O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | O_NOFOLLOW));
     struct stat status;
     if (!fd || fstat(fd.get(), &status) < 0)
         return -errno;
@@ -288,15 +292,22 @@ static int open_socket(Socket *s, SocketPort *p, const char *label) {
 
 // ---- All ports ----
 
+static int make_symlink(const Socket *s, const char *target, const char *path) {
+    OwnedString name;
+    const OwnedFd folder(TRY(make_parent_among_others(path, s->directory_mode, Out(name))));
+    const OwnedString place = TRY_NEW(path_join(ProcFdPath(folder.get()), name.get()));
+    const int r = symlink_idempotent(target, place.get(), false);
+    return r == -EEXIST && s->remove_on_stop && unlinkat(folder.get(), name.get(), 0) >= 0
+               ? symlink_idempotent(target, place.get(), false)
+               : r;
+}
+
 static void make_symlinks(Socket *s) {
     const char *target = socket_find_symlink_target(s);
     if (!target)
         return;
     for (const char *path : each_string(const_cast<strv_view>(s->symlinks))) {
-        (void) mkdirat_parents_label(AT_FDCWD, path, s->directory_mode);
-        int r = symlink_idempotent(target, path, false);
-        if (r == -EEXIST && s->remove_on_stop && unlink(path) >= 0)
-            r = symlink_idempotent(target, path, false);
+        const int r = make_symlink(s, target, path);
         if (r < 0)
             log_unit_warning_errno(&s->meta, r, "Failed to create symlink %s %s %s, ignoring: %m", target,
                                    special_glyph(GLYPH_RIGHT), path);
@@ -356,13 +367,15 @@ int socket_open_fds(Socket *s) {
     return 0;
 }
 
+static void remove_name(const char *path) {
+    (void) chase_and_unlink(path, nullptr, CHASE_AMONG_OTHERS, 0, nullptr);
+}
+
 static void remove_file(const SocketPort *p) {
-    if (p->type == SOCKET_FIFO)
-        (void) unlink(p->path);
-    else if (p->type == SOCKET_MESSAGE_QUEUE)
+    if (p->type == SOCKET_MESSAGE_QUEUE)
         (void) mq_unlink(p->path);
     else if (const char *path = file_of(p))
-        (void) unlink(path);
+        remove_name(path);
 }
 
 void socket_close_fds(Socket *s) {
@@ -381,7 +394,7 @@ void socket_close_fds(Socket *s) {
     }
     if (s->remove_on_stop)
         for (const char *path : each_string(const_cast<strv_view>(s->symlinks)))
-            (void) unlink(path);
+            remove_name(path);
 }
 
 // ---- Traffic ----
@@ -433,9 +446,10 @@ void socket_flush_ports(Socket *s) {
 
 // Who owns the folder may have put something else in the place of what was made there.
 static int chown_file(const char *path, uid_t uid, gid_t gid) {
-    const OwnedFd fd(open(path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    OwnedFd fd;
+    TRY(chase(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, Out(fd)));
     struct stat status;
-    if (!fd || fstat(fd.get(), &status) < 0)
+    if (fstat(fd.get(), &status) < 0)
         return -errno;
     if (!S_ISSOCK(status.st_mode) && !S_ISFIFO(status.st_mode))
         return -EEXIST;

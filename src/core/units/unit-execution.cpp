@@ -359,12 +359,12 @@ void unit_warn_if_dir_nonempty(Unit *u, const char *where) {
 
 int unit_fail_if_noncanonical(Unit *u, const char *where) {
     OwnedString canonical;
-    const int r = chase(where, nullptr, CHASE_NONEXISTENT, Out(canonical), nullptr);
-    if (r < 0) {
+    const int r = chase(where, nullptr, CHASE_NONEXISTENT | CHASE_AMONG_OTHERS, Out(canonical), nullptr);
+    if (r < 0 && r != -ENOLINK) {
         (void) log_unit_debug_errno(u, r, "Failed to check %s for symlinks, ignoring: %m", where);
         return 0;
     }
-    if (path_equal(where, canonical.get()))
+    if (r >= 0 && path_equal(where, canonical.get()))
         return 0;
     log_struct(LOG_ERR, mount_place_message, LOG_UNIT_FIELDS(u),
                LOG_MESSAGE("%s: Mount path %s is not canonical (contains a symlink).", u->id, where),

@@ -7,6 +7,8 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/mount-ids.h"
+#include "basic/files/proc-descriptor.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
@@ -238,37 +240,63 @@ static int test_first_boot(char *parameter, strv_view) {
     return in_first_boot() == wanted;
 }
 
-static int test_path_exists(char *parameter, strv_view) { return access(parameter, F_OK) >= 0; }
+// What the path leads to, and a path to it that nobody can change. What only a link of somebody else leads to
+// isn't there.
+struct FoundPlace {
+    OwnedFd fd;
+    int error;
+    explicit FoundPlace(const char *path)
+        : error(chase(path, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(fd))) {
+        if (error == -ENOLINK)
+            error = -ENOENT;
+    }
+    template <typename Test> int test(const Test &test) const {
+        return error < 0 ? error : test(ProcFdPath(fd.get()));
+    }
+};
+
+static int test_path_exists(char *parameter, strv_view) { return FoundPlace(parameter).error >= 0; }
 static int test_path_exists_glob(char *parameter, strv_view) { return glob_first(parameter, nullptr) > 0; }
-static int test_path_is_directory(char *parameter, strv_view) { return is_dir(parameter, true) > 0; }
-static int test_path_is_symbolic_link(char *parameter, strv_view) { return is_symlink(parameter) > 0; }
+static int test_path_is_directory(char *parameter, strv_view) {
+    return FoundPlace(parameter).test([](const char *path) { return is_dir(path, true); }) > 0;
+}
+static int test_path_is_symbolic_link(char *parameter, strv_view) {
+    struct stat status;
+    return chase_and_stat(parameter, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, &status) >=
+               0 &&
+           S_ISLNK(status.st_mode);
+}
 static int test_path_is_mount_point(char *parameter, strv_view) {
-    return path_is_mount_point(parameter, nullptr, AT_SYMLINK_FOLLOW) > 0;
+    const FoundPlace place(parameter);
+    return place.fd && fd_is_mount_point(place.fd.get(), nullptr, 0) > 0;
 }
 static int test_path_is_read_write(char *parameter, strv_view) {
-    const int r = path_is_read_only_fs(parameter);
+    const int r = FoundPlace(parameter).test(path_is_read_only_fs);
     return r <= 0 && r != -ENOENT;
 }
 
 static int test_path_is_encrypted(char *parameter, strv_view) {
-    const int r = path_is_encrypted(parameter);
+    const int r = FoundPlace(parameter).test(path_is_encrypted);
     if (r < 0 && r != -ENOENT)
         (void) log_debug_errno(r, "Failed to determine if '%s' is encrypted: %m", parameter);
     return r > 0;
 }
 
 static int test_directory_not_empty(char *parameter, strv_view) {
-    const int r = dir_is_empty_at(AT_FDCWD, parameter, true);
+    const int r =
+        FoundPlace(parameter).test([](const char *path) { return dir_is_empty_at(AT_FDCWD, path, true); });
     return r <= 0 && r != -ENOENT && r != -ENOTDIR;
 }
 
 static int test_file_not_empty(char *parameter, strv_view) {
     struct stat status;
-    return stat(parameter, &status) >= 0 && S_ISREG(status.st_mode) && status.st_size > 0;
+    return chase_and_stat(parameter, nullptr, CHASE_AMONG_OTHERS, nullptr, &status) >= 0 &&
+           S_ISREG(status.st_mode) && status.st_size > 0;
 }
 static int test_file_is_executable(char *parameter, strv_view) {
     struct stat status;
-    return stat(parameter, &status) >= 0 && S_ISREG(status.st_mode) && (status.st_mode & 0111);
+    return chase_and_stat(parameter, nullptr, CHASE_AMONG_OTHERS, nullptr, &status) >= 0 &&
+           S_ISREG(status.st_mode) && (status.st_mode & 0111);
 }
 
 static bool is_own_uid(uid_t uid) { return uid == getuid() || uid == geteuid(); }

@@ -4,6 +4,7 @@
 #include "basic/files/file-writing.h"
 #include "basic/files/label-hooks.h"
 #include "basic/files/making-and-removing.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/files/subvolumes.h"
 #include "basic/files/temporary-files.h"
 #include "basic/log/log.h"
@@ -56,6 +57,19 @@ int mkdirat_safe_label(int dir_fd, const char *path, mode_t mode, uid_t uid, gid
 int mkdirat_parents_label(int dir_fd, const char *path, mode_t mode) {
     return mkdirat_parents_internal(dir_fd, path, mode, UID_INVALID, GID_INVALID, MkdirFlags{},
                                     mkdirat_label);
+}
+
+int mkdir_among_others(const char *path, mode_t mode) {
+    return TRY(chase(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NONEXISTENT, nullptr, nullptr)) == 0
+               ? mkdir_p_label(path, mode)
+               : 0;
+}
+
+int make_parent_among_others(const char *path, mode_t mode, char **ret_name) {
+    constexpr ChaseFlags flags = CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL;
+    if (TRY(chase(path, nullptr, flags | CHASE_NONEXISTENT, nullptr, nullptr)) == 0)
+        (void) mkdirat_parents_label(AT_FDCWD, path, mode);
+    return open_parent_among_others(path, ret_name);
 }
 
 int mkdir_parents_safe_label(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,

@@ -1,14 +1,19 @@
 #include "shared/labels/labelled-sockets.h"
 
-#include "basic/files/making-and-removing.h"
+#include "basic/files/file-identity.h"
+#include "basic/files/proc-descriptor.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
+#include "fundamental/error-classes.h"
+#include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/labels/selinux-labels.h"
 
 #include <netinet/in.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -38,17 +43,40 @@ static void set_ip_options(int fd, int family, bool reuse_port, bool free_bind, 
         log_warning_errno(r, "IP_TRANSPARENT/IPV6_TRANSPARENT failed: %m");
 }
 
+// The address has to have the path as it was given, since programs look at it, so the kernel follows that
+// anew: somebody may have changed a folder into a link meanwhile.
+static int verify_place(int fd, int folder_fd, const char *name) {
+    // SIOCUNIXFILE, whose header doesn't go with the C library's
+    const OwnedFd file(ioctl(fd, SIOCPROTOPRIVATE));
+    struct stat bound, expected;
+    if (!file)
+        return ERRNO_IS_NOT_SUPPORTED(errno) || ERRNO_IS_PRIVILEGE(errno) ? 0 : -errno;
+    if (fstat(file.get(), &bound) < 0)
+        return -errno;
+    if (fstatat(folder_fd, name, &expected, AT_SYMLINK_NOFOLLOW) >= 0 && stat_inode_same(&bound, &expected))
+        return 0;
+    OwnedString elsewhere;
+    if (fd_get_path(file.get(), Out(elsewhere)) >= 0)
+        (void) chase_and_unlink(elsewhere.get(), nullptr, CHASE_AMONG_OTHERS, 0, nullptr);
+    return -ENOLINK;
+}
+
 // The mode of a socket's file is what the process's mask leaves of it.
 static int bind_file(int fd, const SocketAddress *a, const char *path, mode_t directory_mode,
                      mode_t socket_mode) {
-    (void) mkdirat_parents_label(AT_FDCWD, path, directory_mode);
+    OwnedString name;
+    const OwnedFd folder(TRY(make_parent_among_others(path, directory_mode, Out(name))));
     const mode_t old_mask = umask(~socket_mode & 0777);
     const OnExit restore([=] { umask(old_mask); });
-    const int r = mac_selinux_bind(fd, &a->sockaddr.sa, a->size);
+    int r = mac_selinux_bind(fd, &a->sockaddr.sa, a->size);
     struct stat status;
-    if (r != -EADDRINUSE || lstat(path, &status) < 0 || !S_ISSOCK(status.st_mode) || unlink(path) < 0)
-        return r;
-    return mac_selinux_bind(fd, &a->sockaddr.sa, a->size);
+    if (r == -EADDRINUSE && fstatat(folder.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) >= 0 &&
+        S_ISSOCK(status.st_mode) && unlinkat(folder.get(), name.get(), 0) >= 0)
+        r = mac_selinux_bind(fd, &a->sockaddr.sa, a->size);
+    TRY(r);
+    // So that nobody takes the file for an old one.
+    (void) utimensat(folder.get(), name.get(), nullptr, AT_SYMLINK_NOFOLLOW);
+    return geteuid() == 0 ? verify_place(fd, folder.get(), name.get()) : 0;
 }
 
 int socket_address_listen(const SocketAddress *a, int flags, int backlog, SocketAddressBindIPv6Only only,
@@ -77,7 +105,5 @@ int socket_address_listen(const SocketAddress *a, int flags, int backlog, Socket
         return -errno;
     if (socket_address_can_accept(a) && listen(fd.get(), backlog) < 0)
         return -errno;
-    if (path) // so that nobody takes the file for an old one
-        (void) touch(path);
     return fd.release();
 }

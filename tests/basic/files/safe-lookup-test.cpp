@@ -201,6 +201,57 @@ TEST_F(SafeLookup, RefusesWhatAnOrdinaryUserCouldHavePlanted) {
     EXPECT_EQ(chaseat(root.get(), "a/b", CHASE_SAFE_OWNERSHIP, nullptr, nullptr), 1);
 }
 
+// A link of user 1000 leads only through his own folders, one of root anywhere.
+TEST_F(SafeLookup, LinksOfOthersLeadNowhereElse) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "changing owners needs root";
+    const auto give = [&](const std::string &name) {
+        ASSERT_EQ(lchown(folder.path(name).c_str(), 1000, 1000), 0) << name;
+    };
+    folder.file("roots/secret", "");
+    folder.file("his/new/deep/file", "");
+    folder.file("his/roots/file", "");
+    for (const char *name : {"his", "his/new", "his/new/deep"})
+        give(name);
+    const auto finds = [&](const std::string &path) {
+        OwnedFd fd;
+        return chase(folder.path(path).c_str(), nullptr, CHASE_AMONG_OTHERS, nullptr, Out(fd));
+    };
+    const auto plant = [&](const std::string &name, const std::string &target) {
+        folder.link(name, target);
+        give(name);
+    };
+    plant("his/now", "new");
+    plant("his/absolute", folder.path("his/new/deep"));
+    plant("his/new/back", "../new/deep/../../now");
+    plant("his/to-roots", "roots");
+    for (const char *path :
+         {"his/now/deep/file", "his/absolute/file", "his/new/back/deep/file", "his/to-roots/file"})
+        EXPECT_EQ(finds(path), 1) << path;
+
+    plant("his/out", "../roots");
+    plant("his/shadow", "/etc/passwd");
+    plant("his/missing", folder.path("roots/missing"));
+    plant("his/process", "/proc/self/root/etc/passwd");
+    plant("his/deeper", "roots/file");
+    plant("planted", "his");
+    for (const char *path : {"his/out/secret", "his/out", "his/shadow", "his/missing", "his/process",
+                             "his/deeper", "planted/new"})
+        EXPECT_EQ(finds(path), -ENOLINK) << path;
+    OwnedFd made(open_among_others(folder.path("his/missing").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
+    EXPECT_EQ(made.get(), -ENOLINK);
+
+    folder.link("his/by-root", folder.path("roots"));
+    folder.link("roots/made", folder.path("his/now"));
+    plant("his/to-by-root", "by-root");
+    for (const char *path : {"his/by-root/secret", "roots/made/deep/file", "his/to-by-root/secret"})
+        EXPECT_EQ(finds(path), 1) << path;
+    made.reset(
+        open_among_others(folder.path("his/by-root/log").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
+    EXPECT_TRUE(made);
+    EXPECT_TRUE(folder.has("roots/log"));
+}
+
 // One opening and one look at each object, and one reading of each link.
 TEST_F(SafeLookup, AsksTheKernelNoMoreThanNeeded) {
     const auto calls = [&](const char *path) {
@@ -208,7 +259,8 @@ TEST_F(SafeLookup, AsksTheKernelNoMoreThanNeeded) {
             OwnedFd fd;
             (void) chaseat(root.get(), path, CHASE_AT_RESOLVE_IN_ROOT, nullptr, Out(fd));
         });
-        return std::array{made[SYS_openat], made[SYS_fstat] + made[SYS_newfstatat], made[SYS_readlinkat]};
+        return std::array{made[SYS_openat], made[SYS_fstat] + made[SYS_newfstatat] + made[SYS_statx],
+                          made[SYS_readlinkat]};
     };
     const auto none = calls("."), plain = calls("a/b/file"), linked = calls("a/to-b/file");
     if (none[0] == 0)

@@ -96,6 +96,11 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
         machine.unit("heir.service",
                      "[Unit]\nAfter=planter.service\nBefore=roots-folder.service\n"
                      "[Service]\nType=oneshot\nUser=bin\nStateDirectory=q/b\nExecStart=/bin/true\n");
+        for (const char *stream : {"Input=file:/var/lib/q/in", "Output=append:/var/lib/q/out"})
+            machine.unit(std::string(stream, strcspn(stream, "=")) + ".service",
+                         std::string("[Unit]\nAfter=planter.service\nBefore=unchanged.service\n[Service]\n"
+                                     "Type=oneshot\nUser=daemon\nExecStart=/bin/true\nStandard") +
+                             stream + "\n");
         machine.unit("leaver.service",
                      "[Service]\nRuntimeDirectory=q/a/b\nExecStartPre=/bin/mkdir -p /run/r/b/c\n"
                      "ExecStart=/bin/sh -c 'until test -L /run/q/a; do sleep 0.05; done'\n");
@@ -104,7 +109,8 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
                      "ExecStart=/bin/sh -c 'mv /run/q/a /run/q/c; ln -s /run/r /run/q/a; exec sleep 100'\n");
         expect_to_see(
             machine,
-            {{"planter", "User=daemon\nStateDirectory=q\n", "ln -s /srv/roots $STATE_DIRECTORY/b", "0\n"},
+            {{"planter", "User=daemon\nStateDirectory=q\n",
+              "cd $STATE_DIRECTORY; ln -s /srv/roots b; ln -s /srv/given in; ln -s /srv/made out", "0\n"},
              {"neighbour", "User=bin\nStateDirectory=q/c\n", "touch $STATE_DIRECTORY/a && echo ran",
               "ran\n0\n"},
              {"neighbour-again", "User=bin\nStateDirectory=q/c\n", "rm $STATE_DIRECTORY/a && echo ran",
@@ -112,7 +118,8 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
              {"roots-folder", "", "stat -c %U /srv/roots /srv/roots/word", "root\nroot\n0\n"},
              {"reader", "User=daemon\nStandardInput=file:/srv/given\n", "cat; echo new >&0",
               HasSubstr("old\n")},
-             {"unchanged", "", "cat /srv/given", "old\n0\n"},
+             {"planted-file", "User=daemon\nOpenFile=/var/lib/q/in\n", "cat <&3", "202\n"},
+             {"unchanged", "", "cat /srv/given; test ! -e /srv/made", "old\n0\n"},
              {"closed-program", "User=daemon\nExecStart=\nExecStart=/srv/program\n", "", "203\n"},
              {"closed-folder", "User=daemon\nWorkingDirectory=/srv/roots\n", "pwd", "200\n"},
              {"open-by-right",
@@ -128,9 +135,11 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
              {"pipe", "", "cut -c1-4 /tmp/out", "pipe\n0\n"},
              {"skipped-bind", "ProtectSystem=strict\nBindPaths=-/missing:/srv\n", "touch /srv/a",
               HasSubstr("Read-only file system\n")}},
-            "heir.service leaver.service linker.service");
+            "heir.service leaver.service linker.service Input.service Output.service");
         EXPECT_TRUE(
             machine.logs("heir.service: Main process exited, code=exited, status=238/STATE_DIRECTORY"));
+        EXPECT_TRUE(machine.logs("Input.service: Main process exited, code=exited, status=208/STDIN"));
+        EXPECT_TRUE(machine.logs("Output.service: Main process exited, code=exited, status=209/STDOUT"));
         EXPECT_TRUE(machine.logs("leaver.service: Releasing resources"));
         machine.inside([] { EXPECT_EQ(access("/run/r/b/c", F_OK), 0); });
     });
