@@ -191,6 +191,7 @@ static int connect_api(Manager *m, ClosedBus &bus) {
     r = cv_bus_attach_event(bus.get(), m->event, BUS_PRIORITY);
     if (r < 0)
         return log_error_errno(r, "Failed to attach API bus to event loop: %m");
+    bus->takes_turns = true;
     return bus_watch_for_loss(m, bus.get());
 }
 
@@ -243,6 +244,7 @@ static int connect_system(Manager *m, ClosedBus &bus) {
     r = cv_bus_attach_event(bus.get(), m->event, BUS_PRIORITY);
     if (r < 0)
         return log_error_errno(r, "Failed to attach system bus to event loop: %m");
+    bus->takes_turns = true;
     return bus_watch_for_loss(m, bus.get());
 }
 

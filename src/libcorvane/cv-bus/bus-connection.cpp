@@ -111,6 +111,7 @@ void bus_free(cv_bus *bus) {
     bus_reset_parsed_address(bus);
     bus_reset_peer(bus);
     close_many_and_free(bus->fds, bus->n_fds);
+    bus_forget_senders(bus);
     drop_messages(bus, &bus->rqueue);
     drop_messages(bus, &bus->wqueue);
     for (void *block : {static_cast<void *>(bus->rqueue.messages), static_cast<void *>(bus->wqueue.messages),
@@ -158,6 +159,7 @@ void cv_bus_close(cv_bus *bus) {
     bus_set_state(bus, BUS_CLOSED);
     cv_bus_detach_event(bus);
     // The queues' messages may hold the last references of others' connections, never of this one.
+    bus_drop_turns(bus);
     drop_messages(bus, &bus->rqueue);
     drop_messages(bus, &bus->wqueue);
     bus_close_io_fds(bus);

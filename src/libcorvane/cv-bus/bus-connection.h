@@ -51,6 +51,7 @@ struct BusQueue {
 struct BusNode;
 struct BusReplyCallback;
 struct BusFilterCallback;
+struct BusUser;
 
 struct cv_bus {
     unsigned n_ref;
@@ -80,6 +81,7 @@ struct cv_bus {
     bool watch_bind : 1, attach_timestamp : 1, connected_signal : 1, allow_interactive_authorization : 1;
     bool exit_on_disconnect : 1, exit_triggered : 1, exited : 1, close_on_exit : 1;
     bool filter_callbacks_modified : 1, match_callbacks_modified : 1;
+    bool takes_turns : 1; // many users call, and none may keep the others waiting
     uint64_t creds_mask;
     RuntimeScope runtime_scope;
     usec_t method_call_timeout;
@@ -110,6 +112,9 @@ struct cv_bus {
     BusQueue rqueue, wqueue;
     size_t windex; // how much of the first message in wqueue is written
     uint64_t cookie, read_counter;
+
+    OrderedHashmap *senders; // with takes_turns: name → BusSender
+    BusUser *turns;          // whose calls wait, the next one first
 
     OrderedHashmap *reply_callbacks; // by cookie
     Prioq *reply_callbacks_prioq;    // those with a timeout
@@ -173,6 +178,7 @@ int bus_container_connect_socket(cv_bus *bus);
 int bus_rqueue_make_room(cv_bus *bus);
 int bus_seal_message(cv_bus *bus, cv_bus_message *m, usec_t timeout);
 int bus_ensure_running(cv_bus *bus);
+int bus_handle_again(cv_bus_message *call); // that was handled before, without an answer
 int bus_attach_io_events(cv_bus *bus);
 int bus_attach_inotify_event(cv_bus *bus);
 CV_API_END
@@ -187,6 +193,14 @@ int bus_dispatch_wqueue(cv_bus *bus);
 // -ECONNRESET for the errors that mean a lost connection, which then starts closing.
 int bus_note_lost(cv_bus *bus, int r);
 void bus_log_message(const char *what, const char *gap, cv_bus_message *m);
+
+// Where users take turns.
+void bus_queue_received(cv_bus *bus, cv_bus_message *m); // after bus_rqueue_make_room()
+bool bus_has_turn(const cv_bus *bus);
+cv_bus_message *bus_take_turn(cv_bus *bus); // NULL: nobody has one
+void bus_drop_turns(cv_bus *bus);
+void bus_forget_senders(cv_bus *bus);
+int bus_read_connection_creds(cv_bus_message *reply, cv_bus_creds **ret);
 
 // How a pending call ends.
 int bus_end_timed_out_call(cv_bus *bus);

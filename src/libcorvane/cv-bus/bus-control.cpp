@@ -219,29 +219,44 @@ static int take_label(cv_bus_creds *c, cv_bus_message *reply) {
     return 0;
 }
 
+static int read_answers(cv_bus_message *reply, NameQuestions wanted, cv_bus_creds *c, pid_t *ret_pid) {
+    TRY(cv_bus_message_enter_container(reply, CV_BUS_TYPE_ARRAY, "{sv}"));
+    while (TRY(cv_bus_message_enter_container(reply, CV_BUS_TYPE_DICT_ENTRY, "sv")) > 0) {
+        const char *key;
+        uint32_t number;
+        TRY(cv_bus_message_read(reply, "s", &key));
+        if (wanted.uid && streq(key, "UnixUserID")) {
+            TRY(cv_bus_message_read(reply, "v", "u", &number));
+            take_uid(c, number);
+        } else if (wanted.pid && streq(key, "ProcessID")) {
+            TRY(cv_bus_message_read(reply, "v", "u", &number));
+            *ret_pid = static_cast<pid_t>(number);
+        } else if (wanted.label && streq(key, "LinuxSecurityLabel")) {
+            TRY(cv_bus_message_enter_container(reply, CV_BUS_TYPE_VARIANT, "ay"));
+            TRY(take_label(c, reply));
+            TRY(cv_bus_message_exit_container(reply));
+        } else
+            TRY(cv_bus_message_skip(reply, "v"));
+        TRY(cv_bus_message_exit_container(reply));
+    }
+    return 0;
+}
+
 static int ask_at_once(cv_bus *bus, const char *name, NameQuestions wanted, cv_bus_error *error,
                        cv_bus_creds *c, pid_t *ret_pid) {
     OwnedMessage reply;
     TRY(call_driver(bus, "GetConnectionCredentials", error, Out(reply), "s", name));
-    TRY(cv_bus_message_enter_container(reply.get(), CV_BUS_TYPE_ARRAY, "{sv}"));
-    while (TRY(cv_bus_message_enter_container(reply.get(), CV_BUS_TYPE_DICT_ENTRY, "sv")) > 0) {
-        const char *key;
-        uint32_t number;
-        TRY(cv_bus_message_read(reply.get(), "s", &key));
-        if (wanted.uid && streq(key, "UnixUserID")) {
-            TRY(cv_bus_message_read(reply.get(), "v", "u", &number));
-            take_uid(c, number);
-        } else if (wanted.pid && streq(key, "ProcessID")) {
-            TRY(cv_bus_message_read(reply.get(), "v", "u", &number));
-            *ret_pid = static_cast<pid_t>(number);
-        } else if (wanted.label && streq(key, "LinuxSecurityLabel")) {
-            TRY(cv_bus_message_enter_container(reply.get(), CV_BUS_TYPE_VARIANT, "ay"));
-            TRY(take_label(c, reply.get()));
-            TRY(cv_bus_message_exit_container(reply.get()));
-        } else
-            TRY(cv_bus_message_skip(reply.get(), "v"));
-        TRY(cv_bus_message_exit_container(reply.get()));
-    }
+    return read_answers(reply.get(), wanted, c, ret_pid);
+}
+
+int bus_read_connection_creds(cv_bus_message *reply, cv_bus_creds **ret) {
+    OwnedCreds c(TRY_NEW(bus_creds_new()));
+    TRY(read_answers(reply, {.pid = true, .uid = true, .label = true}, c.get(), &c->pid));
+    if (c->pid > 0)
+        c->mask |= CV_BUS_CREDS_PID;
+    if (!(c->mask & CV_BUS_CREDS_EUID))
+        return -EPROTO;
+    *ret = c.release();
     return 0;
 }
 

@@ -60,6 +60,7 @@ void bus_message_reset_containers(cv_bus_message *m) {
 }
 
 void bus_message_free(cv_bus_message *m) {
+    bus_message_leave_sender(m);
     for (BusBodyPart *part = m->n_body_parts ? &m->body : nullptr; part;) {
         BusBodyPart *next = part->next;
         body_part_free(m, part);
@@ -501,7 +502,7 @@ cv_bus *cv_bus_message_get_bus(cv_bus_message *m) {
 }
 cv_bus_creds *cv_bus_message_get_creds(cv_bus_message *m) {
     check_return(m, nullptr);
-    return m->creds.mask ? &m->creds : nullptr;
+    return m->origin ? bus_sender_creds(m->origin) : m->creds.mask ? &m->creds : nullptr;
 }
 const cv_bus_error *cv_bus_message_get_error(cv_bus_message *m) {
     check_return(m, nullptr);

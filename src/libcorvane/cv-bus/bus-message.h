@@ -76,6 +76,8 @@ struct BusMessageContainer {
     char *peeked_signature;
 };
 
+struct BusSender;
+
 struct cv_bus_message {
     unsigned n_ref;    // each one keeps the connection alive, too
     unsigned n_queued; // the connection's own queues
@@ -119,6 +121,9 @@ struct cv_bus_message {
     const char *enforced_reply_signature;
     usec_t timeout;
     uint64_t read_counter;
+
+    BusSender *origin; // where users take turns
+    size_t kept;       // what counts for him
 };
 
 constexpr size_t align8(size_t size) { return (size + 7) & ~size_t(7); }
@@ -188,6 +193,8 @@ int message_append_basic(cv_bus_message *m, char type, const void *value, const 
 CV_API_END
 
 void bus_message_free(cv_bus_message *m);
+void bus_message_leave_sender(cv_bus_message *m);
+cv_bus_creds *bus_sender_creds(const BusSender *sender);
 void bus_message_reset_containers(cv_bus_message *m);
 void bus_container_done(BusMessageContainer *container);
 

@@ -11,6 +11,8 @@
 #include <inttypes.h>
 #include <poll.h>
 
+constexpr usec_t READING_TURN = 2 * USEC_PER_MSEC;
+
 // ---- Handlers ----
 
 int bus_call_handler(cv_bus *bus, cv_bus_slot *slot, cv_bus_message_handler handler, cv_bus_message *m,
@@ -148,17 +150,18 @@ static int process_hello(cv_bus *bus, cv_bus_message *m) {
 // Marks the message as the one at work, also for the log.
 class CurrentMessage {
 public:
-    CurrentMessage(cv_bus *bus, cv_bus_message *m) : bus_(bus) {
+    CurrentMessage(cv_bus *bus, cv_bus_message *m) : bus_(bus), before_(bus->current_message) {
         bus->current_message = m;
         ++bus->iteration_counter;
         if (log_context_enabled())
             fields_.reset(log_context_new_strv_consume(bus_message_make_log_fields(m)));
     }
     CurrentMessage(const CurrentMessage &) = delete;
-    ~CurrentMessage() { bus_->current_message = nullptr; }
+    ~CurrentMessage() { bus_->current_message = before_; }
 
 private:
     cv_bus *bus_;
+    cv_bus_message *before_; // its answer may let another one go on
     LogFields fields_;
 };
 
@@ -179,9 +182,36 @@ static int answer_unknown_object(cv_bus_message *m) {
     return cv_bus_reply_method_errorf(m, BUS_ERROR_UNKNOWN_OBJECT, "Unknown object '%s'.", m->path);
 }
 
+int bus_handle_again(cv_bus_message *call) {
+    if (!BUS_IS_OPEN(call->bus->state))
+        return -ENOTCONN;
+    TRY(cv_bus_message_rewind(call, true));
+    const int r = process_message(call->bus, call);
+    return r == 0 ? answer_unknown_object(call) : r;
+}
+
 // ---- Steps ----
 
+// Sorts what has come, for a while.
+static int take_turn(cv_bus *bus, OwnedMessage *ret) {
+    const usec_t end = now(CLOCK_MONOTONIC) + READING_TURN;
+    int read_any = 0;
+    while (TRY(bus_socket_read_message(bus)) > 0) {
+        read_any = 1;
+        if (now(CLOCK_MONOTONIC) >= end)
+            break;
+    }
+    cv_bus_message *m = bus->rqueue.size > 0 ? bus->rqueue.take(0) : bus_take_turn(bus);
+    if (!m)
+        return read_any;
+    *ret = OwnedMessage(cv_bus_message_ref(m));
+    bus_message_unref_queued(m, bus);
+    return 1;
+}
+
 static int take_message(cv_bus *bus, OwnedMessage *ret) {
+    if (bus->takes_turns)
+        return take_turn(bus, ret);
     int read_any = 0;
     while (bus->rqueue.size == 0) {
         if (TRY(bus_socket_read_message(bus)) == 0)
@@ -201,7 +231,7 @@ static int take_message(cv_bus *bus, OwnedMessage *ret) {
 static int process_running(cv_bus *bus, cv_bus_message **ret) {
     if (const int r = bus_end_timed_out_call(bus))
         return r;
-    if (const int r = bus_dispatch_wqueue(bus))
+    if (const int r = bus_dispatch_wqueue(bus); r < 0 || (r > 0 && !bus->takes_turns))
         return r;
     if (bus->track_queue && !bus->read_before_tracks) {
         // One that stays empty comes again; messages get their turn in between.
@@ -327,7 +357,8 @@ int cv_bus_get_events(cv_bus *bus) {
         return POLLIN | (bus_socket_auth_needs_write(bus) ? POLLOUT : 0);
     case BUS_HELLO:
     case BUS_RUNNING:
-        return (bus->rqueue.size == 0 ? POLLIN : 0) | (bus->wqueue.size > 0 ? POLLOUT : 0);
+        return (bus->rqueue.size == 0 || bus->takes_turns ? POLLIN : 0) |
+               (bus->wqueue.size > 0 ? POLLOUT : 0);
     case BUS_CLOSING:
         return 0;
     default:
@@ -343,7 +374,7 @@ int cv_bus_get_timeout(cv_bus *bus, uint64_t *ret_usec) {
         return -ENOTCONN;
     const bool running = IN_SET(bus->state, BUS_HELLO, BUS_RUNNING);
     if (bus->state == BUS_CLOSING || bus->track_queue ||
-        (running && (bus->rqueue.size > 0 || bus_socket_has_whole_message(bus)))) {
+        (running && (bus->rqueue.size > 0 || bus_has_turn(bus) || bus_socket_has_whole_message(bus)))) {
         *ret_usec = 0;
         return 1;
     }
@@ -392,7 +423,7 @@ int cv_bus_wait(cv_bus *bus, uint64_t timeout_usec) {
         return 0;
     if (!BUS_IS_OPEN(bus->state))
         return -ENOTCONN;
-    if (bus->rqueue.size > 0 ||
+    if (bus->rqueue.size > 0 || bus_has_turn(bus) ||
         (IN_SET(bus->state, BUS_HELLO, BUS_RUNNING) && bus_socket_has_whole_message(bus)))
         return 0;
     const int r = bus_poll(bus, false, timeout_usec);

@@ -218,7 +218,7 @@ static int bus_socket_make_message(cv_bus *bus, size_t size) {
     bus->n_fds = 0;
     if (m) {
         m->read_counter = ++bus->read_counter;
-        bus->rqueue.append(bus_message_ref_queued(m.get(), bus));
+        bus_queue_received(bus, m.get());
     }
     return 1;
 }

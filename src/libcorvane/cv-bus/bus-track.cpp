@@ -8,7 +8,7 @@
 struct NameWatch {
     unsigned n_ref;
     char *name;
-    cv_bus_slot *slot;
+    cv_bus_slot *slot, *question;
 };
 
 struct TrackItem {
@@ -22,6 +22,7 @@ static void release_watch(cv_bus *bus, NameWatch *watch) {
         return;
     hashmap_remove(bus->watched_names, watch->name);
     cv_bus_slot_unref(watch->slot);
+    cv_bus_slot_unref(watch->question);
     free(watch->name);
     free(watch);
 }
@@ -154,7 +155,8 @@ static int on_name_owner_changed(cv_bus_message *m, void *, cv_bus_error *) {
 // A client too many, whom the broker won't watch, isn't held: the connection, which would end, is for
 // everybody.
 static int on_rule_answered(cv_bus_message *m, void *watch, cv_bus_error *) {
-    if (cv_bus_message_is_method_error(m, nullptr) > 0) {
+    if (cv_bus_message_is_method_error(m, nullptr) > 0 &&
+        !cv_bus_message_is_method_error(m, BUS_ERROR_NO_REPLY)) {
         const OwnedString name =
             TRY_NEW(copy_text(static_cast<NameWatch *>(watch)->name)); // goes with the last track
         log_debug("Can't watch %s, letting go of it.", name.get());
@@ -179,7 +181,7 @@ static int watch_name(cv_bus *bus, const char *name, NameWatch **ret) {
     TRY(cv_bus_add_match_async(bus, Out(slot), match.get(), on_name_owner_changed, on_rule_answered,
                                watch.get()));
     TRY(hashmap_ensure_put(&bus->watched_names, &string_hash_ops, copy.get(), watch.get()));
-    *watch = {1, copy.release(), slot.release()};
+    *watch = {1, copy.release(), slot.release(), nullptr};
     *ret = watch.release();
     return 0;
 }
@@ -211,9 +213,17 @@ int cv_bus_track_add_name(cv_bus_track *track, const char *name) {
         bus_track_add_to_queue(track);
         return r;
     }
-    (void) item.release();
+    NameWatch *watch = item.release()->watch;
 
     // The owner may have gone before the rule was there.
+    if (track->bus->takes_turns) { // nobody waits for the broker here
+        if (!watch->question)
+            (void) cv_bus_call_method_async(track->bus, &watch->question, BUS_DRIVER_NAME, BUS_DRIVER_PATH,
+                                            BUS_DRIVER_NAME, "GetNameOwner", on_rule_answered, watch, "s",
+                                            name);
+        track->modified = true;
+        return 1;
+    }
     ++track->n_adding;
     r = cv_bus_get_name_creds(track->bus, name, 0, nullptr);
     --track->n_adding;

@@ -6,7 +6,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
-#include "libcorvane/cv-event/event-loop.h"
+#include "libcorvane/cv-bus/bus-connection.h"
 
 #define INTERACTIVE_REQUIRED "org.freedesktop.DBus.Error.InteractiveAuthorizationRequired"
 
@@ -21,14 +21,13 @@ struct AsyncPolkitQueryAction {
     ListLinks<AsyncPolkitQueryAction> links;
 };
 
-// What was asked about one method call. It lives while an answer is awaited, and until the call has been
-// handled with that answer.
+// What was asked about one method call. It lives until the call has been handled with the answer.
 struct AsyncPolkitQuery {
     OwnedMessage request;
     Hashmap *registry = nullptr;
     OwnedSlot slot;                            // of the question that is open
     AsyncPolkitQueryAction *actions = nullptr; // the latest first
-    Owned<cv_event_source, cv_event_source_disable_unref> defer_event_source;
+    AsyncPolkitQuery **at_work = nullptr;      // learns when the handler frees the query
 };
 
 static AsyncPolkitQueryAction *async_polkit_query_action_free(AsyncPolkitQueryAction *action) {
@@ -37,6 +36,8 @@ static AsyncPolkitQueryAction *async_polkit_query_action_free(AsyncPolkitQueryAc
 }
 
 static AsyncPolkitQuery *async_polkit_query_free(AsyncPolkitQuery *q) {
+    if (q->at_work)
+        *q->at_work = nullptr;
     if (q->registry)
         hashmap_remove(q->registry, q->request.get());
     for (AsyncPolkitQueryAction *action : each_in_list<&AsyncPolkitQueryAction::links>(q->actions))
@@ -114,37 +115,23 @@ static int async_polkit_read_reply(cv_bus_message *reply, AsyncPolkitQueryAction
     return 0;
 }
 
-static int async_polkit_defer(cv_event_source *, void *userdata) {
-    auto *q = static_cast<AsyncPolkitQuery *>(userdata);
-    if (!q->slot) // the handler may have asked a further question
-        async_polkit_query_free(q);
-    return 0;
-}
-
-static int async_polkit_process_reply(cv_bus_message *reply, AsyncPolkitQuery *q) {
-    TRY(async_polkit_read_reply(reply, q->actions));
-    if (!q->defer_event_source) {
-        TRY(cv_event_add_defer(cv_bus_get_event(cv_bus_message_get_bus(reply)), Out(q->defer_event_source),
-                               async_polkit_defer, q));
-        // The call has to be handled first, also where the bus itself is no more urgent than other idle work.
-        TRY(cv_event_source_set_priority(q->defer_event_source.get(), CV_EVENT_PRIORITY_IDLE + 1));
-    }
-    TRY(cv_event_source_set_enabled(q->defer_event_source.get(), CV_EVENT_ONESHOT));
-    // The call is handled once more from the start, and finds the answer.
-    TRY(cv_bus_message_rewind(q->request.get(), true));
-    return cv_bus_enqueue_for_read(cv_bus_message_get_bus(q->request.get()), q->request.get());
-}
-
 static int async_polkit_callback(cv_bus_message *reply, void *userdata, cv_bus_error *) {
     auto *q = static_cast<AsyncPolkitQuery *>(userdata);
     q->slot.reset();
-    const int r = async_polkit_process_reply(reply, q);
-    if (r >= 0)
-        return 1;
-    log_debug_errno(r, "Processing asynchronous PolicyKit reply failed, ignoring: %m");
-    (void) cv_bus_reply_method_errno(q->request.get(), r, nullptr);
-    async_polkit_query_free(q);
-    return r;
+    const OwnedMessage call(cv_bus_message_ref(q->request.get()));
+    int r = async_polkit_read_reply(reply, q->actions);
+    q->at_work = &q;
+    if (r >= 0) // from the start, and finds the answer
+        r = bus_handle_again(call.get());
+    if (r < 0) {
+        log_debug_errno(r, "Processing asynchronous PolicyKit reply failed, ignoring: %m");
+        (void) cv_bus_reply_method_errno(call.get(), r, nullptr);
+    }
+    if (q && q->slot) // the handler asked a further question
+        q->at_work = nullptr;
+    else if (q)
+        async_polkit_query_free(q);
+    return 1;
 }
 
 // 1 or negative when the action was decided before, 0 when it has to be asked for.

@@ -1,6 +1,7 @@
 #include "core/bus/bus-connections.h"
 
 #include "basic/io/descriptor.h"
+#include "core/bus/object-tree.h"
 #include "core/bus/unit-settings.h"
 #include "core/bus/unit-signals.h"
 #include "core/unit-types/scope.h"
@@ -171,6 +172,7 @@ TEST_F(SystemConnections, AreOneThatIsLostAsAWhole) {
     ASSERT_EQ(bus_track_coldplug(m, &m->subscribed, false, names), 0);
     EXPECT_EQ(reached(m), 1);
     ASSERT_EQ(bus_track_coldplug(m, &u->bus_track, true, names), 0);
+    ASSERT_TRUE(until([&] { return bus_name_has_owner(client.get(), BUS_MANAGER_NAME, nullptr) > 0; }));
     const OwnedMessage answer =
         call(client.get(), "/org/freedesktop/corvane1/unit/a_2eservice", "org.freedesktop.DBus.Properties",
              "Get", "ss", "org.freedesktop.corvane1.Unit", "Id");
@@ -258,13 +260,88 @@ TEST_F(UserConnections, ScopesForgetControllersThatAreGone) {
     ASSERT_GE(cv_bus_get_unique_name(client.get(), &name), 0);
     auto *s = as<Scope>(load("a.scope"));
     s->controller = strdup(":1.999");
-    EXPECT_LT(bus_scope_track_controller(s), 0);
-    EXPECT_EQ(s->controller, nullptr);
+    EXPECT_EQ(bus_scope_track_controller(s), 0);
+    EXPECT_TRUE(until([&] { return !s->controller; }));
     s->controller = strdup(name);
     ASSERT_EQ(bus_scope_track_controller(s), 0);
     EXPECT_STREQ(s->controller, name);
     bus_done_api(m);
     EXPECT_EQ(s->controller, nullptr);
+}
+
+// ---- Many users ----
+
+struct Strangers : UserConnections {
+    PrivateBus open{
+        "<allow user='*'/><allow own='*'/><allow send_destination='*'/><allow receive_sender='*'/>"};
+    OwnedBus stranger, other;
+    unsigned answers = 0, refusals = 0;
+
+    void SetUp() override {
+        if (!open.runs() || geteuid() != 0)
+            GTEST_SKIP() << "needs a message broker, and only root can be another user";
+        setenv("DBUS_SESSION_BUS_ADDRESS", open.address().c_str(), 1);
+        ASSERT_EQ(bus_init_api(m), 0);
+        const std::string socket = open.address().substr(strlen("unix:path="));
+        ASSERT_EQ(chmod(socket.substr(0, socket.rfind('/')).c_str(), 0755), 0);
+        const char *name;
+        ASSERT_EQ(seteuid(65534), 0);
+        stranger = connect_to(open.address());
+        EXPECT_GE(cv_bus_get_unique_name(stranger.get(), &name), 0);
+        ASSERT_EQ(seteuid(0), 0);
+        other = connect_to(open.address());
+        ASSERT_TRUE(until([&] { return bus_name_has_owner(other.get(), BUS_MANAGER_NAME, nullptr) > 0; }));
+    }
+    void knock(int times, const std::string &text, cv_bus_message_handler answered) {
+        for (int i = 0; i < times; i++)
+            ASSERT_GE(cv_bus_call_method_async(stranger.get(), nullptr, BUS_MANAGER_NAME, BUS_MANAGER_PATH,
+                                               BUS_MANAGER_NAME ".Manager", "SetEnvironment", answered, this,
+                                               "as", 1u, text.c_str()),
+                      0);
+        ASSERT_GE(cv_bus_flush(stranger.get()), 0);
+        usleep(100000); // the broker passes them on
+    }
+    static int count(cv_bus_message *answer, void *userdata, cv_bus_error *) {
+        auto *s = static_cast<Strangers *>(userdata);
+        s->answers++;
+        s->refusals += cv_bus_error_has_name(cv_bus_message_get_error(answer),
+                                             "org.freedesktop.DBus.Error.LimitsExceeded");
+        return 1;
+    }
+    OwnedMessage ask(cv_bus *client) {
+        return call(client, BUS_MANAGER_PATH, "org.freedesktop.DBus.Properties", "Get", "ss",
+                    BUS_MANAGER_NAME ".Manager", "Version");
+    }
+};
+TEST_F(Strangers, HaveAShareOfTheTimeAndOfTheMemory) {
+    unsigned turn_of_other = 0;
+    const auto note = [](cv_bus_message *call, void *turn, cv_bus_error *) {
+        if (cv_bus_message_is_method_call(call, nullptr, "Get") > 0)
+            *static_cast<unsigned *>(turn) = cv_bus_message_get_bus(call)->iteration_counter;
+        return 0;
+    };
+    ASSERT_EQ(cv_bus_add_filter(m->api_bus, nullptr, note, &turn_of_other), 0);
+    const unsigned before = m->api_bus->iteration_counter;
+    knock(5000, "A=b", nullptr);
+    EXPECT_TRUE(ask(other.get()));
+    EXPECT_LT(turn_of_other - before, 2000u) << "the calls of others went first";
+
+    knock(100, "A=" + std::string(1000000, 'x'), count);
+    EXPECT_TRUE(until([&] { return answers == 100; }, {stranger.get()}));
+    EXPECT_GT(refusals, 20u);
+    refusals = 0;
+    knock(1, "A=b", count);
+    EXPECT_TRUE(until([&] { return answers == 101; }, {stranger.get()}));
+    EXPECT_EQ(refusals, 0u) << "what was kept for him still counts";
+}
+TEST_F(Strangers, DontLetTheManagerWaitForTheBroker) {
+    const OwnedBus direct = connect_directly();
+    knock(1, "A=b", count);
+    ASSERT_EQ(kill(open.pid(), SIGSTOP), 0);
+    EXPECT_TRUE(ask(direct.get()));
+    EXPECT_EQ(answers, 0u);
+    ASSERT_EQ(kill(open.pid(), SIGCONT), 0);
+    EXPECT_TRUE(until([&] { return answers == 1; }, {stranger.get()}));
 }
 
 // ---- What the broker asks for ----
