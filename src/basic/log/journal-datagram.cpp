@@ -106,9 +106,6 @@ int JournalDatagram::send() const {
     msghdr datagram = {};
     datagram.msg_iov = const_cast<struct iovec *>(parts_);
     datagram.msg_iovlen = count_;
-    ssize_t n;
-    do
-        n = sendmsg(log_state.journal, &datagram, MSG_NOSIGNAL);
-    while (n < 0 && errno == EINTR);
-    return n < 0 ? -errno : 1;
+    const int r = log_send(log_state.journal, &datagram);
+    return r < 0 ? r : 1;
 }

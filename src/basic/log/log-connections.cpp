@@ -5,7 +5,8 @@
 #include "basic/numbers/number-parse.h"
 #include "basic/process/process-identity.h"
 #include "basic/terminal/terminal-device.h"
-#include "basic/time/time-units.h"
+#include "basic/time/rate-limit.h"
+#include "basic/time/time-values.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
 
@@ -73,15 +74,39 @@ int log_open_kmsg() {
 }
 
 int log_open_console() {
-    if (!log_state.always_reopen_console) {
+    // Somebody may stop a terminal, which must not stop process 1: it has an opening of its own that loses
+    // lines.
+    const bool is_first = getpid_cached() == 1, reopens = log_state.always_reopen_console;
+    if (!reopens && !(is_first && isatty(STDERR_FILENO))) {
         log_state.console.replace(STDERR_FILENO);
         return 0;
     }
     if (log_state.console > STDERR_FILENO)
         return 0;
-    log_state.console.replace(
-        fd_move_above_stdio(TRY(open_terminal("/dev/console", O_WRONLY | O_NOCTTY | O_CLOEXEC))));
+    const int fd = open_terminal(reopens ? "/dev/console" : "/proc/self/fd/2",
+                                 O_WRONLY | O_NOCTTY | O_CLOEXEC | (is_first ? O_NONBLOCK : 0));
+    if (fd < 0 && reopens)
+        return fd;
+    log_state.console.replace(fd < 0 ? STDERR_FILENO : fd_move_above_stdio(fd));
     return 0;
+}
+
+// Process 1 waits for a log daemon that is behind, but not for long in each second. Then lines that find no
+// room go to the kernel's log, which has a limit.
+int log_send(int fd, const msghdr *message) {
+    static thread_local RateLimit waiting{
+        .interval = USEC_PER_SEC, .burst = 50 * USEC_PER_MSEC, .num = 0, .begin = 0}; // counts microseconds
+    const bool is_first = getpid_cached() == 1;
+    const int flags = MSG_NOSIGNAL | (is_first && !ratelimit_below(&waiting) ? MSG_DONTWAIT : 0);
+    const usec_t begin = is_first ? now(CLOCK_MONOTONIC) : 0;
+    ssize_t n;
+    do
+        n = sendmsg(fd, message, flags);
+    while (n < 0 && errno == EINTR);
+    const int r = n < 0 ? -errno : static_cast<int>(n);
+    if (is_first)
+        waiting.num += static_cast<unsigned>(now(CLOCK_MONOTONIC) - begin);
+    return r;
 }
 
 // Whether what this process writes to standard error ends in the journal anyway.

@@ -77,3 +77,4 @@ inline int with_facility(int level) { return level & LOG_FACMASK ? level : level
 int log_open_journal();
 int log_open_kmsg();
 int log_open_console();
+int log_send(int fd, const struct msghdr *message);

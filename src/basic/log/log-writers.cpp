@@ -70,11 +70,9 @@ int write_to_syslog(const LogMessage &message) {
     packet.msg_iov = record.parts;
     packet.msg_iovlen = record.count;
     for (;;) {
-        const ssize_t n = sendmsg(log_state.syslog, &packet, MSG_NOSIGNAL);
-        if (n < 0 && errno == EINTR)
-            continue;
+        const int n = log_send(log_state.syslog, &packet);
         if (n < 0)
-            return -errno;
+            return n;
         if (!log_state.syslog_is_stream ||
             iovec_increment(record.parts, record.count, static_cast<size_t>(n)))
             return 1;

@@ -109,6 +109,8 @@ static void write_line(const LogMessage &message) {
             log_state.syslog.close();
     }
     connection_failed = written < 0;
+    // Strangers may be the reason, and what they are worth must not fill the console instead.
+    const bool is_lost = written == -EAGAIN && getpid_cached() == 1;
 
     if (written <= 0 && target_uses_kmsg(target)) {
         if (written < 0 && log_open_kmsg() >= 0)
@@ -119,7 +121,7 @@ static void write_line(const LogMessage &message) {
             connection_failed = true;
         }
     }
-    if (written > 0)
+    if (written > 0 || is_lost)
         return;
     // The console was closed when the connection came up.
     if (connection_failed)

@@ -1,7 +1,7 @@
 #include "core/bus/property-helpers.h"
 
 #include "basic/io/streams.h"
-#include "basic/process/background-closing.h"
+#include "basic/process/errands.h"
 #include "basic/process/signal-names.h"
 #include "basic/system/kernel-names.h"
 #include "basic/text/paths.h"

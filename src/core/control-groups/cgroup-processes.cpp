@@ -3,6 +3,7 @@
 #include "basic/cgroup/attributes.h"
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/members.h"
+#include "basic/process/errands.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/bpf-resources.h"
@@ -12,6 +13,7 @@
 #include "core/control-groups/cgroup-realization.h"
 #include "core/control-groups/cgroup-setup.h"
 #include "core/control-groups/socket-programs.h"
+#include "core/jobs/job-life.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-queues.h"
@@ -323,6 +325,32 @@ static bool group_is_gone(const Unit *u) {
            access(directory.get(), F_OK) < 0 && errno == ENOENT;
 }
 
+// Who owns a group may make any number below it.
+static void remove_inner_groups(const void *data) {
+    const char *path = static_cast<const char *>(data);
+    (void) cg_trim(MANAGER_HIERARCHY, path, false);
+    // The unit learns of it as of any process that ends in its group, which takes none while it has
+    // controllers.
+    (void) cg_enable_everywhere(CGROUP_MASK_V2, CGroupMask{}, path, nullptr);
+    (void) cg_attach(MANAGER_HIERARCHY, path, 0);
+}
+
+static int remove_group(Unit *u) {
+    if (cg_all_unified() <= 0)
+        return cg_trim_everywhere(u->manager->cgroup_supported, u->cgroup_path, true);
+    const bool was_in_removal = u->cgroup_in_removal;
+    const int r = cg_rmdir(MANAGER_HIERARCHY, u->cgroup_path);
+    u->cgroup_in_removal = r == -EBUSY && cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) > 0;
+    if (u->cgroup_in_removal)
+        run_errand(remove_inner_groups, u->cgroup_path, strlen(u->cgroup_path) + 1);
+    else if (was_in_removal) {
+        unit_add_to_gc_queue(u);
+        if (u->job)
+            job_add_to_run_queue(u->job);
+    }
+    return r;
+}
+
 void unit_prune_cgroup(Unit *u) {
     check(u);
     if (!u->cgroup_path)
@@ -333,12 +361,15 @@ void unit_prune_cgroup(Unit *u) {
     (void) unit_get_memory_accounting(u, CGROUP_MEMORY_SWAP_PEAK, nullptr);
     (void) unit_get_io_accounting(u, CGROUP_IO_READ_BYTES, false, nullptr);
 
-    const bool is_root_slice = unit_has_name(u, SPECIAL_ROOT_SLICE);
-    const int r = cg_trim_everywhere(u->manager->cgroup_supported, u->cgroup_path, !is_root_slice);
+    if (unit_has_name(u, SPECIAL_ROOT_SLICE))
+        return;
+    const int r = remove_group(u);
+    if (u->cgroup_in_removal)
+        return;
     if (r < 0) // often another process is still in there
         log_unit_full_errno(u, r == -EBUSY ? LOG_DEBUG : LOG_WARNING, r,
                             "Failed to destroy cgroup %s, ignoring: %m", empty_to_root(u->cgroup_path));
-    if (is_root_slice || (r < 0 && !group_is_gone(u) && !unit_maybe_release_cgroup(u)))
+    if (r < 0 && !group_is_gone(u) && !unit_maybe_release_cgroup(u))
         return;
     unit_release_cgroup(u);
     unit_forget_freezer(u);

@@ -62,7 +62,9 @@ int manager_dispatch_sigchld(cv_event_source *source, void *manager) {
     }
 
     Manager *m = static_cast<Manager *>(manager);
-    manager_read_delayed_notifications(m); // what the child said last tells how its unit goes on
+    const PidRef pid = {.pid = child.si_pid};
+    if (hashmap_contains(m->watch_pids, &pid)) // what it said last tells how its unit goes on
+        manager_read_waiting_notifications(m);
     if (child.si_code == CLD_EXITED || child.si_code == CLD_KILLED || child.si_code == CLD_DUMPED)
         tell_units(m, child);
     if (waitid(P_PID, static_cast<id_t>(child.si_pid), &child, WEXITED) < 0)

@@ -14,11 +14,12 @@ namespace {
 struct IdKind {
     const char *name;
     Hashmap *Manager::*references;
-    int (*clean_ipc)(uint32_t id);
+    void (*clean_ipc)(uint32_t id);
 };
 } // namespace
-static constexpr IdKind users{"UID", &Manager::uid_refs, clean_ipc_by_uid},
-    groups{"GID", &Manager::gid_refs, clean_ipc_by_gid};
+static constexpr IdKind users{"UID", &Manager::uid_refs,
+                              [](uint32_t id) { clean_ipc_soon(id, GID_INVALID); }},
+    groups{"GID", &Manager::gid_refs, [](uint32_t id) { clean_ipc_soon(UID_INVALID, id); }};
 
 // NULL can't be a key, so each number is one higher.
 static void *key_of(uint32_t id) { return number_pointer(static_cast<uint64_t>(id) + 1); }
@@ -54,7 +55,7 @@ static void drop_reference(Manager *m, const IdKind &kind, uint32_t id, bool des
     hashmap_remove(references, key_of(id));
     if (old & CLEAN_IPC) {
         log_debug("%s %u is no longer referenced, cleaning up its IPC.", kind.name, id);
-        (void) kind.clean_ipc(id);
+        kind.clean_ipc(id);
     }
 }
 
@@ -68,7 +69,7 @@ static void vacuum(Manager *m, const IdKind &kind) {
             continue;
         if (n & CLEAN_IPC) {
             log_debug("Found unreferenced %s %u after reload/reexec. Cleaning up.", kind.name, id);
-            (void) kind.clean_ipc(id);
+            kind.clean_ipc(id);
         }
         hashmap_remove(references, key);
     }

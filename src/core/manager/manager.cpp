@@ -3,6 +3,7 @@
 #include "basic/files/link-targets.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/io/descriptor.h"
+#include "basic/process/errands.h"
 #include "basic/process/signal-names.h"
 #include "basic/system/virtualization.h"
 #include "basic/text/paths.h"
@@ -43,8 +44,7 @@ static constexpr char EXECUTOR[] = "corvane-executor",
 static constexpr int64_t SIGNAL_PRIORITY = CV_EVENT_PRIORITY_NORMAL - 6, // after what processes said before
     CHILD_PRIORITY = CV_EVENT_PRIORITY_NORMAL - 7;
 // With that priority a service that never stops forking would keep the manager from everything else.
-static constexpr usec_t CHILDREN_TURN = 100 * USEC_PER_MSEC;
-static constexpr unsigned CHILDREN_PER_TURN = 500;
+static constexpr usec_t CHILDREN_TURN = 100 * USEC_PER_MSEC, CHILDREN_SHARE = 30 * USEC_PER_MSEC;
 
 // ---- Creation ----
 
@@ -71,7 +71,6 @@ static Manager *allocate_manager(RuntimeScope scope, TestRunFlags flags) {
         timeout = USEC_INFINITY;
     m->ctrl_alt_del_ratelimit = {.interval = 2 * USEC_PER_SEC, .burst = 7, .num = 0, .begin = 0};
     m->managed_oom_reconnects = {.interval = 10 * USEC_PER_SEC, .burst = 5, .num = 0, .begin = 0};
-    m->delayed_notifications = {.interval = 200 * USEC_PER_MSEC, .burst = 1000, .num = 0, .begin = 0};
     m->dump_ratelimit = {.interval = 10 * USEC_PER_MINUTE, .burst = 10, .num = 0, .begin = 0};
 
     const bool system = scope == RUNTIME_SCOPE_SYSTEM;
@@ -195,7 +194,7 @@ static int setup_surroundings(Manager *m) {
     manager_setup_timezone_change(m);
     TRY(add_deferred(m, &m->sigchld_event_source, manager_dispatch_sigchld, CHILD_PRIORITY,
                      "manager-sigchld"));
-    TRY(cv_event_source_set_ratelimit(m->sigchld_event_source, CHILDREN_TURN, CHILDREN_PER_TURN));
+    TRY(cv_event_source_set_time_share(m->sigchld_event_source, CHILDREN_TURN, CHILDREN_SHARE));
     TRY(manager_setup_memory_pressure_event_source(m));
     if (MANAGER_IS_SYSTEM(m) && lsm_bpf_supported(true)) {
         const int r = lsm_bpf_setup(m);
@@ -356,6 +355,7 @@ Manager *manager_free(Manager *m) {
     fw_ctx_free(m->fw_ctx);
     lsm_bpf_destroy(m->restrict_fs);
     safe_close(m->executor_fd);
+    end_errands();
     free(m);
     return nullptr;
 }

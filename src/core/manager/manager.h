@@ -194,7 +194,7 @@ struct Manager {
     int original_log_level;
     LogTarget original_log_target;
     bool log_level_overridden, log_target_overridden;
-    RateLimit ctrl_alt_del_ratelimit, dump_ratelimit, reload_ratelimit, delayed_notifications;
+    RateLimit ctrl_alt_del_ratelimit, dump_ratelimit, reload_ratelimit;
     EmergencyAction cad_burst_action;
     char **transient_environment, **client_environment;
     LookupPaths lookup_paths;

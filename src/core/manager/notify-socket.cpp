@@ -5,7 +5,7 @@
 #include "basic/io/transfer-loops.h"
 #include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
-#include "basic/process/background-closing.h"
+#include "basic/process/errands.h"
 #include "basic/text/display-text.h"
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
@@ -30,8 +30,8 @@ static constexpr size_t FDS_MAX = 768;
 // Before the ends of processes: what they said last counts.
 static constexpr int64_t PRIORITY = CV_EVENT_PRIORITY_NORMAL - 8;
 // With that priority a service that never stops talking would keep the manager from everything else.
-static constexpr usec_t TURN = 200 * USEC_PER_MSEC;
-static constexpr unsigned MESSAGES_PER_TURN = 100;
+static constexpr usec_t TURN = 100 * USEC_PER_MSEC, SHARE = 40 * USEC_PER_MSEC;
+static constexpr unsigned WAITING_MAX = 512; // that the kernel keeps for a socket, as usually configured
 
 // ---- The socket ----
 
@@ -84,9 +84,9 @@ int manager_setup_notify(Manager *m) {
     r = cv_event_source_set_priority(source.get(), PRIORITY);
     if (r < 0)
         return log_error_errno(r, "Failed to set priority of notify event source: %m");
-    r = cv_event_source_set_ratelimit(source.get(), TURN, MESSAGES_PER_TURN);
+    r = cv_event_source_set_time_share(source.get(), TURN, SHARE);
     if (r < 0)
-        return log_error_errno(r, "Failed to limit the rate of notifications: %m");
+        return log_error_errno(r, "Failed to limit the time for notifications: %m");
     (void) cv_event_source_set_description(source.get(), "manager-notify");
     m->notify_event_source = source.release();
     return 0;
@@ -222,9 +222,7 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
     return 0;
 }
 
-void manager_read_delayed_notifications(Manager *m) {
-    if (!m->notify_event_source || cv_event_source_is_ratelimited(m->notify_event_source) <= 0)
-        return;
-    while (fd_wait_for_event(m->notify_fd, POLLIN, 0) > 0 && ratelimit_below(&m->delayed_notifications))
+void manager_read_waiting_notifications(Manager *m) {
+    for (unsigned n = 0; n < WAITING_MAX && fd_wait_for_event(m->notify_fd, POLLIN, 0) > 0; n++)
         (void) manager_dispatch_notify_fd(nullptr, m->notify_fd, EPOLLIN, m);
 }

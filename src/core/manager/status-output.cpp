@@ -61,8 +61,9 @@ int status_vprintf(const char *status, ShowStatusFlags flags, const char *format
     if (vasprintf(&formatted, format, arguments) < 0)
         return log_oom();
     OwnedString text(formatted);
-    // Kept open it would become our controlling terminal on the next hang-up.
-    const OwnedFd console(open_terminal("/dev/console", O_WRONLY | O_NOCTTY | O_CLOEXEC));
+    // Kept open it would become our controlling terminal on the next hang-up. Somebody may have stopped it:
+    // then the line is lost.
+    const OwnedFd console(open_terminal("/dev/console", O_WRONLY | O_NOCTTY | O_CLOEXEC | O_NONBLOCK));
     if (!console)
         return console.get();
     if (flags & SHOW_STATUS_ELLIPSIZE)

@@ -137,8 +137,8 @@ static bool has_processes(const Unit *u) {
 
 bool unit_may_gc(Unit *u) {
     // Events and signals that wait for the unit come first.
-    if (has_job(u) || u->perpetual || u->in_cgroup_empty_queue || u->in_cgroup_oom_queue ||
-        u->in_dbus_queue || cv_bus_track_count(u->bus_track) > 0)
+    if (has_job(u) || u->perpetual || u->cgroup_in_removal || u->in_cgroup_empty_queue ||
+        u->in_cgroup_oom_queue || u->in_dbus_queue || cv_bus_track_count(u->bus_track) > 0)
         return false;
     const UnitActiveState state = unit_active_state(u);
     if (state != UNIT_INACTIVE && !(state == UNIT_FAILED && u->collect_mode == COLLECT_INACTIVE_OR_FAILED))

@@ -3,6 +3,7 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "core/control-groups/cgroup-accounting.h"
+#include "core/control-groups/cgroup-processes.h"
 #include "core/manager/manager.h"
 #include "core/units/activation-details.h"
 #include "core/units/unit-dependencies.h"
@@ -72,7 +73,9 @@ int unit_start(Unit *u, ActivationDetails *details) {
     const UnitActiveState state = unit_active_state(u);
     if (UNIT_IS_ACTIVE_OR_RELOADING(state))
         return -EALREADY;
-    if (state == UNIT_MAINTENANCE)
+    if (u->cgroup_in_removal) // or it is gone with that of its slice
+        unit_prune_cgroup(u);
+    if (state == UNIT_MAINTENANCE || u->cgroup_in_removal)
         return -EAGAIN;
     if (u->load_state != UNIT_LOADED)
         return -EINVAL;

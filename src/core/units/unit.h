@@ -204,6 +204,7 @@ struct Unit {
     bool in_audit : 1;
     bool on_console : 1;
     bool cgroup_realized : 1;
+    bool cgroup_in_removal : 1; // what lies below it goes, and the next start waits for that
     bool cgroup_members_mask_valid : 1;
     bool cgroup_members_changed : 1; // in what they need, since they were looked at
     bool reset_accounting : 1; // at the next start

@@ -1,4 +1,4 @@
-#include "basic/process/background-closing.h"
+#include "basic/process/errands.h"
 #include "basic/process/process-identity.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"

@@ -119,6 +119,8 @@ int cv_event_source_set_exit_on_failure(cv_event_source *s, int on);
 
 // At most burst callbacks in each interval; then the source rests until the interval is over.
 int cv_event_source_set_ratelimit(cv_event_source *s, uint64_t interval_usec, unsigned burst);
+// Like a rate limit, for a source that rests once its callbacks have taken so much of an interval.
+int cv_event_source_set_time_share(cv_event_source *s, uint64_t interval_usec, unsigned busy_usec);
 int cv_event_source_get_ratelimit(cv_event_source *s, uint64_t *ret_interval_usec, unsigned *ret_burst);
 int cv_event_source_is_ratelimited(cv_event_source *s);
 int cv_event_source_set_ratelimit_expire_callback(cv_event_source *s, cv_event_handler callback);

@@ -109,6 +109,7 @@ struct cv_event_source {
     bool floating : 1;
     bool exit_on_failure : 1;
     bool ratelimited : 1;
+    bool shares_time : 1; // its rate limit counts microseconds, not events
     unsigned earliest_index, latest_index;
 };
 

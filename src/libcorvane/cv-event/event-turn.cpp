@@ -431,9 +431,12 @@ static void take_turns(cv_event *e, cv_event_source *s) {
     if (r >= 0) {
         if (s->enabled == CV_EVENT_ONESHOT)
             TRY(source_switch(s, CV_EVENT_OFF));
+        const usec_t begin = s->shares_time ? now(CLOCK_MONOTONIC) : 0;
         s->dispatching = true;
         r = source_kind(s).call(s);
         s->dispatching = false;
+        if (s->shares_time)
+            s->rate_limit.num += static_cast<unsigned>(now(CLOCK_MONOTONIC) - begin);
     }
     callback_returned(e, s, r, "Event source %s (type %s) returned error, %s: %m");
     return 1;
@@ -585,6 +588,13 @@ int cv_event_source_set_ratelimit(cv_event_source *s, uint64_t interval_usec, un
     check_return(EVENT_SOURCE_CAN_RATE_LIMIT(s->type), -EDOM);
     TRY(event_source_leave_ratelimit(s, false));
     s->rate_limit = {.interval = interval_usec, .burst = burst, .num = 0, .begin = 0};
+    s->shares_time = false;
+    return 0;
+}
+
+int cv_event_source_set_time_share(cv_event_source *s, uint64_t interval_usec, unsigned busy_usec) {
+    TRY(cv_event_source_set_ratelimit(s, interval_usec, busy_usec));
+    s->shares_time = true;
     return 0;
 }
 

@@ -6,7 +6,9 @@
 #include "basic/files/line-reading.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
+#include "basic/process/errands.h"
 #include "basic/text/text-edit.h"
+#include "basic/time/time-values.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
 
@@ -17,15 +19,30 @@
 #include <sys/sem.h>
 #include <sys/shm.h>
 #include <sys/stat.h>
+#include <time.h>
 #include <unistd.h>
 
 struct Owner {
     uid_t uid;
     gid_t gid;
-    bool rm; // otherwise the first find is the answer
+    bool rm;        // otherwise the first find is the answer
+    timespec until; // what was made or changed later belongs to somebody new
+    usec_t deadline;
+    mutable bool is_late = false; // something is left to do
+
+    bool may_go_on() const {
+        is_late = is_late || (deadline > 0 && now(CLOCK_MONOTONIC) > deadline);
+        return !is_late;
+    }
 
     bool matches(uid_t u, gid_t g) const {
         return (uid_is_valid(uid) && u == uid) || (gid_is_valid(gid) && g == gid);
+    }
+    bool matches(const struct stat &file) const {
+        const timespec &changed = file.st_ctim;
+        return matches(file.st_uid, file.st_gid) &&
+               (until.tv_sec == 0 || changed.tv_sec < until.tv_sec ||
+                (changed.tv_sec == until.tv_sec && changed.tv_nsec <= until.tv_nsec));
     }
 };
 
@@ -159,7 +176,7 @@ static int clean_memory_file(int dir_fd, const char *name, const Owner &owner) {
 
 static int clean_shared_memory(DIR *directory, const char *shown, const Owner &owner, unsigned depth) {
     int result = 0;
-    for (const dirent *entry; errno = 0, (entry = readdir_no_dot(directory));) {
+    for (const dirent *entry; errno = 0, owner.may_go_on() && (entry = readdir_no_dot(directory));) {
         const char *name = entry->d_name;
         struct stat status;
         if (fstatat(dirfd(directory), name, &status, AT_SYMLINK_NOFOLLOW) < 0) {
@@ -168,7 +185,7 @@ static int clean_shared_memory(DIR *directory, const char *shown, const Owner &o
                                            shown, name);
             continue;
         }
-        const bool is_owned = owner.matches(status.st_uid, status.st_gid);
+        const bool is_owned = owner.matches(status);
         const int r = S_ISDIR(status.st_mode)
                           ? clean_memory_directory(dirfd(directory), shown, name, owner, is_owned, depth)
                       : is_owned ? clean_memory_file(dirfd(directory), name, owner)
@@ -200,14 +217,14 @@ static int clean_queue(const char *name, const Owner &owner) {
 
 static int clean_queues(DIR *directory, const char *, const Owner &owner, unsigned) {
     int result = 0;
-    for (const dirent *entry; errno = 0, (entry = readdir_no_dot(directory));) {
+    for (const dirent *entry; errno = 0, owner.may_go_on() && (entry = readdir_no_dot(directory));) {
         struct stat status;
         if (fstatat(dirfd(directory), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) < 0) {
             if (errno != ENOENT)
                 result = log_warning_errno(errno, "Failed to stat() MQ segment %s: %m", entry->d_name);
             continue;
         }
-        if (!owner.matches(status.st_uid, status.st_gid))
+        if (!owner.matches(status))
             continue;
         const int r = clean_queue(entry->d_name, owner);
         if (r > 0 && !owner.rm)
@@ -230,6 +247,18 @@ static int clean_files(const char *path, const Owner &owner,
 
 // ---- All of it ----
 
+static int clean_all(const Owner &owner) {
+    int result = 0;
+    for (int stage = 0; stage < 5 && (owner.rm || result <= 0); stage++) {
+        const int r = stage < 3    ? clean_numbered(numbered_kinds[stage], owner)
+                      : stage == 3 ? clean_files("/dev/shm", owner, clean_shared_memory)
+                                   : clean_files("/dev/mqueue", owner, clean_queues);
+        if (result == 0 || (r > 0 && !owner.rm)) // a find is an answer whatever else failed
+            result = r;
+    }
+    return result;
+}
+
 int clean_ipc_internal(uid_t uid, gid_t gid, bool rm) {
     // What root owns stays; there is always some of it.
     if (uid == 0 || gid == 0) {
@@ -242,16 +271,21 @@ int clean_ipc_internal(uid_t uid, gid_t gid, bool rm) {
     }
     if (!uid_is_valid(uid) && !gid_is_valid(gid))
         return 0;
-    const Owner owner{uid, gid, rm};
-    int result = 0;
-    for (int stage = 0; stage < 5 && (rm || result <= 0); stage++) {
-        const int r = stage < 3    ? clean_numbered(numbered_kinds[stage], owner)
-                      : stage == 3 ? clean_files("/dev/shm", owner, clean_shared_memory)
-                                   : clean_files("/dev/mqueue", owner, clean_queues);
-        if (result == 0 || (r > 0 && !rm)) // a find is an answer whatever else failed
-            result = r;
-    }
-    return result;
+    return clean_all({uid, gid, rm, {}, 0});
+}
+
+// The next run of a service counts on a clean place, so that what takes a moment is done at once. But there
+// may be files without end, also those of others.
+void clean_ipc_soon(uid_t uid, gid_t gid) {
+    Owner owner{uid, gid, true, {}, now(CLOCK_MONOTONIC) + 20 * USEC_PER_MSEC};
+    clock_gettime(CLOCK_REALTIME_COARSE, &owner.until);
+    (void) clean_all(owner);
+    if (!owner.is_late)
+        return;
+    owner.deadline = 0;
+    owner.is_late = false;
+    run_errand([](const void *data) { (void) clean_all(*static_cast<const Owner *>(data)); }, &owner,
+               sizeof owner);
 }
 
 int clean_ipc_by_uid(uid_t uid) { return clean_ipc_internal(uid, GID_INVALID, true); }

@@ -9,4 +9,5 @@ CV_API_BEGIN
 int clean_ipc_internal(uid_t uid, gid_t gid, bool rm);
 int clean_ipc_by_uid(uid_t uid);
 int clean_ipc_by_gid(gid_t gid);
+void clean_ipc_soon(uid_t uid, gid_t gid); // neither is root's
 CV_API_END

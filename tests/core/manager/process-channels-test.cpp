@@ -185,7 +185,7 @@ TEST_F(ProcessChannels, EndsNeverOvertakeNotifications) {
         ASSERT_EQ(manager_setup_notify(m), 0);
         self.pid = getpid();
         ASSERT_GE(hashmap_ensure_put(&m->watch_pids, &pidref_hash_ops, &self, &a.meta), 0);
-        for (int i = 0; i < 1000 && !cv_event_source_is_ratelimited(m->notify_event_source); i++) {
+        for (int i = 0; i < 1000000 && !cv_event_source_is_ratelimited(m->notify_event_source); i++) {
             send_notification("STATUS=flood", 0, -EBADF);
             ASSERT_GE(cv_event_run(m->event, 0), 0);
         }
@@ -194,6 +194,9 @@ TEST_F(ProcessChannels, EndsNeverOvertakeNotifications) {
             _exit(0);
         siginfo_t end;
         ASSERT_EQ(waitid(P_PID, static_cast<id_t>(child), &end, WEXITED | WNOWAIT), 0);
+        const PidRef process = {.pid = child};
+        ASSERT_GE(hashmap_ensure_put(&m->watch_pids, &pidref_hash_ops, &process, &a.meta), 0);
+        send_notification("STATUS=last", 0, -EBADF);
         cv_event_source *source;
         ASSERT_GE(cv_event_add_defer(m->event, &source, manager_dispatch_sigchld, m), 0);
         ASSERT_GE(cv_event_run(m->event, 0), 0);

@@ -1,0 +1,17 @@
+#pragma once
+// Work that takes as long as others choose. A lasting helper process does it, which shares the descriptors of
+// the caller: closing what strangers sent (a connection that lingers, a file whose file system doesn't
+// answer), removing what they made any number of.
+#include "fundamental/api.h"
+
+#include <stddef.h>
+
+CV_API_BEGIN
+// Calls the function with a copy of the data, in a process that has the caller's memory of an earlier time
+// and no descriptors but the standard ones.
+void run_errand(void (*work)(const void *data), const void *data, size_t size);
+int asynchronous_close(int fd); // always -EBADF, to store in the closed variable
+void asynchronous_close_many(const int *fds, size_t n);
+// Before another program takes the caller's place. Waits for a moment until all errands are under way.
+void end_errands(void);
+CV_API_END
