@@ -70,7 +70,7 @@ static int serve(Manager *m, OwnedFd fd) {
     STEP(cv_bus_start(bus.get()), "Failed to start new connection bus");
     log_peer(bus.get());
 
-    STEP(cv_bus_attach_event(bus.get(), m->event, CV_EVENT_PRIORITY_NORMAL),
+    STEP(cv_bus_attach_event(bus.get(), m->event, CV_EVENT_PRIORITY_IDLE),
          "Failed to attach new connection bus to event loop");
     TRY(bus_watch_for_loss(m, bus.get()));
     STEP(bus_offer_objects(m, bus.get()), "Failed to set up API vtables on new connection bus");

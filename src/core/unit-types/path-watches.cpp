@@ -97,6 +97,7 @@ static int start_watching(PathSpec *s, cv_event_io_handler handler) {
     if (r < 0)
         return log_error_errno(r, "Failed to add inotify fd to event loop: %m");
     (void) cv_event_source_set_description(s->event_source, "path");
+    (void) cv_event_source_set_priority(s->event_source, CV_EVENT_PRIORITY_IDLE);
     return watch_components(s);
 }
 
