@@ -54,15 +54,18 @@ int read_process_stat(pid_t pid, OwnedString *buffer, const char **ret_fields) {
     return 0;
 }
 
+// Whoever reads "stat" waits while the process is in execve(), and a hostile one decides how long that takes.
+static int get_status_field(pid_t pid, const char *field, char **ret) {
+    return or_gone(get_proc_field(ProcPath(pid, "status"), field, WHITESPACE, ret));
+}
+
 int get_process_state(pid_t pid) {
     check(pid >= 0);
     if (is_caller(pid))
         return 'R';
-    OwnedString stat;
-    const char *fields;
-    TRY(read_process_stat(pid, &stat, &fields));
-    const char state = *skip_whitespace(fields);
-    return state ? state : -EIO;
+    OwnedString state;
+    TRY(get_status_field(pid, "State", Out(state)));
+    return *state.get() ? *state.get() : -EIO;
 }
 
 int pid_is_alive(pid_t pid) {
@@ -90,11 +93,9 @@ int get_process_ppid(pid_t pid, pid_t *ret) {
     else {
         if (pid == 1)
             return -EADDRNOTAVAIL;
-        OwnedString stat;
-        const char *fields;
-        TRY(read_process_stat(pid, &stat, &fields));
-        if (sscanf(fields, " %*c %lu", &parent) != 1)
-            return -EIO;
+        OwnedString text;
+        TRY(get_status_field(pid, "PPid", Out(text)));
+        TRY(safe_atollu(text.get(), &parent));
         if (parent == 0)
             return -EADDRNOTAVAIL; // it lives outside of this PID namespace
         if (parent > INT_MAX)
@@ -120,7 +121,9 @@ int pid_is_kernel_thread(pid_t pid) {
         return -EINVAL;
     if (pid <= 1 || is_caller(pid))
         return 0;
-    OwnedString stat;
+    OwnedString answer, stat;
+    if (get_status_field(pid, "Kthread", Out(answer)) >= 0) // older kernels don't tell it there
+        return streq(answer.get(), "1");
     const char *fields;
     const int r = read_process_stat(pid, &stat, &fields);
     TRY(r == -EIO ? -EINVAL : r);
@@ -231,10 +234,6 @@ int pid_get_cmdline_strv(pid_t pid, ProcessCmdlineFlags flags, char ***ret) {
         return -ENOMEM;
     *ret = arguments;
     return 0;
-}
-
-static int get_status_field(pid_t pid, const char *field, char **ret) {
-    return or_gone(get_proc_field(ProcPath(pid, "status"), field, WHITESPACE, ret));
 }
 
 // The first of four ids is the real one.
