@@ -26,6 +26,7 @@
 #include "shared/labels/labelled-sockets.h"
 #include "shared/labels/selinux-labels.h"
 
+#include <algorithm>
 #include <dirent.h>
 #include <fcntl.h>
 #include <mqueue.h>
@@ -399,27 +400,36 @@ void socket_close_fds(Socket *s) {
 
 // ---- Traffic ----
 
+// A connection that its service leaves waiting is to pause the port, before the trigger limit ends the
+// socket. That one counts for all ports, so they share.
+static unsigned poll_burst(Socket *s) {
+    unsigned n_open = 0;
+    for (SocketPort *p : ports_of(s))
+        n_open += p->fd >= 0;
+    return s->poll_limit_burst == 0 ? 0 : std::max(s->poll_limit_burst / n_open, 1u);
+}
+
 static int watch(Socket *s, SocketPort *p) {
     if (p->event_source)
         return cv_event_source_set_enabled(p->event_source, CV_EVENT_ON);
     TRY(cv_event_add_io(s->meta.manager->event, &p->event_source, p->fd, EPOLLIN, socket_dispatch_io, p));
     (void) cv_event_source_set_description(p->event_source, "socket-port-io");
+    // Only now, as this also forgets what was counted, and the socket listens again after each run of its
+    // service.
+    const int r = cv_event_source_set_ratelimit(p->event_source, s->poll_limit_interval, poll_burst(s));
+    if (r < 0)
+        log_unit_debug_errno(&s->meta, r, "Failed to set poll limit on I/O event source, ignoring: %m");
     return 0;
 }
 
 int socket_watch_fds(Socket *s) {
     for (SocketPort *p : ports_of(s)) {
-        if (p->fd < 0)
-            continue;
-        int r = watch(s, p);
+        const int r = p->fd < 0 ? 0 : watch(s, p);
         if (r < 0) {
             log_unit_warning_errno(&s->meta, r, "Failed to watch listening fds: %m");
             socket_unwatch_fds(s);
             return r;
         }
-        r = cv_event_source_set_ratelimit(p->event_source, s->poll_limit_interval, s->poll_limit_burst);
-        if (r < 0)
-            log_unit_debug_errno(&s->meta, r, "Failed to set poll limit on I/O event source, ignoring: %m");
     }
     return 0;
 }

@@ -99,6 +99,19 @@ TEST(SocketsAndMounts, SocketsGoOnAfterReloadAndRestart) {
     });
 }
 
+// As long as a condition keeps the service from starting, what came in waits, and the socket doesn't give up.
+TEST(SocketsAndMounts, SocketsWaitForTheConditionsOfTheirServices) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("early.socket", "[Socket]\nListenFIFO=/run/one\nListenFIFO=/run/two\n");
+        machine.unit("early.service", "[Unit]\nConditionPathExists=/srv/ready\n"
+                                      "[Service]\nExecStart=/bin/sh -c 'head -n 1 <&3 >> /srv/served'\n");
+        machine.unit("client.service", "[Unit]\nAfter=early.socket\n[Service]\nExecStart=/bin/sh -c "
+                                       "'echo 1 > /run/one; echo 2 > /run/two; sleep 1; touch /srv/ready'\n");
+        machine.boot("early.socket client.service");
+        EXPECT_TRUE(machine.writes("served", "1\n"));
+    });
+}
+
 TEST(SocketsAndMounts, SocketsEndWithWhatTheirCommandsLeft) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("quick.socket",
