@@ -6,7 +6,9 @@
 #include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
 #include "basic/process/namespace-entry.h"
+#include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
+#include "basic/text/text-edit.h"
 #include "core/execution/execution-queries.h"
 #include "core/execution/namespace-setup.h"
 #include "core/execution/private-folders.h"
@@ -85,7 +87,9 @@ void enter_user_namespace(const StartedCommand &c) {
         return;
     if (!is_root && enter_owner_of_shared_namespaces(c))
         return;
-    const OwnedString uid_map = identity_map(getuid(), c.uid), gid_map = identity_map(getgid(), c.gid);
+    // This process has joined the command's groups already.
+    const OwnedString uid_map = identity_map(getuid(), c.uid),
+                      gid_map = identity_map(is_root ? 0 : getgid(), c.gid);
     if (!is_asked_for && try_as_user(uid_map.get(), gid_map.get()) < 0)
         log_debug("This user gets no user namespace, trying the others without one.");
     else
@@ -208,6 +212,10 @@ static int add_directory(const StartedCommand &c, int type, const ExecDirectoryI
 static int collect_lists(const StartedCommand &c, FileSystemLists &lists) {
     const ExecContext &x = c.context;
     lists.writable = strv_copy(x.read_write_paths);
+    // The command was told to watch it, which takes writing to it.
+    const char *const watched = strv_env_get(c.environment, "MEMORY_PRESSURE_WATCH");
+    if (watched && x.protect_control_groups && path_startswith(watched, "/sys/fs/cgroup"))
+        TRY(strv_consume(InOut(lists.writable), TRY_NEW(strjoin("-+", watched)).release()));
     for (size_t i = 0; i < x.n_bind_mounts; i++)
         TRY(bind_mount_add(&lists.bind_mounts, &lists.n_bind_mounts, &x.bind_mounts[i]));
     for (int type = 0; type < _EXEC_DIRECTORY_TYPE_MAX; type++) {

@@ -3,6 +3,7 @@
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
 #include "basic/process/signal-names.h"
+#include "basic/text/paths.h"
 #include "core/execution/execution-queries.h"
 #include "platform/service-manager/command-environment.h"
 #include "shared/machine/login-records.h"
@@ -79,9 +80,10 @@ void record_login(const StartedCommand &c) {
     (void) sigprocmask(SIG_UNBLOCK, &alarm, &before);
     const OnExit restore([&] { (void) sigprocmask(SIG_SETMASK, &before, nullptr); });
     static constexpr short kinds[] = {INIT_PROCESS, LOGIN_PROCESS, USER_PROCESS};
-    const int r =
-        utmp_put_init_process(c.context.utmp_id, getpid(), getsid(0), exec_context_tty_path(&c.context),
-                              kinds[c.context.utmp_mode], c.user_name ?: "root");
+    const char *const terminal = exec_context_tty_path(&c.context);
+    const int r = utmp_put_init_process(c.context.utmp_id, getpid(), getsid(0),
+                                        path_startswith(terminal, "/dev/") ?: terminal,
+                                        kinds[c.context.utmp_mode], c.user_name ?: "root");
     if (r < 0)
         log_warning_errno(r, "Failed to record the login, going on: %m");
 }

@@ -138,8 +138,11 @@ int apply_one_mount(const char *root, MountEntry *m, const NamespaceParameters *
         return mount_image(m, nullptr, p->mount_image_policy);
     case MOUNT_EXTENSION_IMAGE:
         return mount_image(m, root, p->extension_image_policy);
-    case MOUNT_OVERLAY:
-        return mount_overlay(m);
+    case MOUNT_OVERLAY: {
+        const int r = mount_overlay(m);
+        // No extension has anything for it: what another setting wants there still counts.
+        return r == 0 && (m->read_only || m->noexec || m->exec) ? become_mount_point(root, m) : r;
+    }
     case MOUNT_PRIVATE_DEV:
         return mount_private_dev(m, p->runtime_scope);
     case MOUNT_BIND_DEV:
@@ -324,7 +327,7 @@ int Application::set_flags(FILE *mountinfo) {
     // Where an entry mounted nothing, the flags of what lies around it hold.
     size_t n = 0;
     for (const MountEntry &m : *ml_)
-        if (m.state == MOUNT_APPLIED || keeps_existing_mount(&m))
+        if (m.state == MOUNT_APPLIED || (keeps_existing_mount(&m) && m.mode != MOUNT_RUN))
             paths[n++] = mount_entry_path(&m);
     char **deny_list = const_cast<char **>(paths.get());
     TRY(for_all([&](MountEntry *m) { return make_read_only(m, deny_list, mountinfo); }));

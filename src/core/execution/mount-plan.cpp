@@ -101,9 +101,14 @@ static int rank(const MountEntry *m) {
     return m->mode == MOUNT_EXTENSION_IMAGE ? 0 : m->mode == MOUNT_EXTENSION_DIRECTORY ? 1 : 2;
 }
 
+// What hides the host's files isn't given up for a setting that only says what may be done there.
+static int precedence(const MountEntry *m) {
+    return m->mode == MOUNT_TMPFS || m->mode == MOUNT_MQUEUEFS ? 2 * MOUNT_READ_ONLY - 1 : 2 * m->mode;
+}
+
 int mount_path_compare(const MountEntry *a, const MountEntry *b) {
     if (rank(a) != rank(b))
         return rank(a) < rank(b) ? -1 : 1;
     const int order = path_compare(mount_entry_path(a), mount_entry_path(b));
-    return order ?: (a->mode > b->mode) - (a->mode < b->mode);
+    return order ?: precedence(a) - precedence(b);
 }

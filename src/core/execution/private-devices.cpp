@@ -194,9 +194,6 @@ int mount_private_dev(const MountEntry *m, RuntimeScope scope) {
     if (r < 0)
         return log_debug_errno(r, "Failed to fix label of '%s' as /dev: %m", place.dev());
     TRY(fill_dev(place));
-    // Flags that a remount doesn't name are taken away.
-    TRY(mount_nofollow_verbose(LOG_DEBUG, nullptr, place.dev(), nullptr,
-                               MS_REMOUNT | MS_BIND | MS_RDONLY | kept, nullptr));
     (void) mkdir_p_label(mount_entry_path(m), 0755);
     TRY(place.move_to(mount_entry_path(m)));
     return 1;

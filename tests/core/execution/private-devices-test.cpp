@@ -30,8 +30,8 @@ static void expect_private_dev() {
     ASSERT_EQ(r, 1) << strerror(-r);
     struct statvfs status = {};
     ASSERT_EQ(statvfs("/run/root/dev", &status), 0);
-    EXPECT_EQ(status.f_flag & (ST_RDONLY | ST_NOSUID | ST_NOEXEC),
-              unsigned(ST_RDONLY | ST_NOSUID | ST_NOEXEC));
+    // It gets read-only when everything else has its place there.
+    EXPECT_EQ(status.f_flag & (ST_RDONLY | ST_NOSUID | ST_NOEXEC), unsigned(ST_NOSUID | ST_NOEXEC));
     ASSERT_EQ(statvfs("/run/root/dev/shm", &status), 0);
     EXPECT_FALSE(status.f_flag & ST_RDONLY);
     EXPECT_EQ(std::filesystem::read_symlink("/run/root/dev/char/1:3"), "../null");
