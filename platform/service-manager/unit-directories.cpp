@@ -39,16 +39,19 @@ static int move_from_other_place(const char *open_path, const char *private_path
     OwnedString name;
     const OwnedFd parent(TRY(open_parent_among_others(open_path, Out(name))));
     struct stat status;
-    if (fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) < 0)
-        return errno == ENOENT ? 0 : -errno;
+    const bool exists = fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) >= 0;
+    if (!exists && errno != ENOENT)
+        return -errno;
     if (is_private)
-        return S_ISDIR(status.st_mode) ? checked(renameat(parent.get(), name.get(), AT_FDCWD, private_path))
-                                       : 0;
-    if (!S_ISLNK(status.st_mode) || access(private_path, F_OK) < 0)
+        return exists && S_ISDIR(status.st_mode)
+                   ? checked(renameat(parent.get(), name.get(), AT_FDCWD, private_path))
+                   : 0;
+    if ((exists && !S_ISLNK(status.st_mode)) || access(private_path, F_OK) < 0)
         return 0;
-    return unlinkat(parent.get(), name.get(), 0) < 0
-               ? -errno
-               : checked(renameat(AT_FDCWD, private_path, parent.get(), name.get()));
+    // Without the link, a former attempt ended half-way: a new directory would hide what the unit has.
+    if (exists && unlinkat(parent.get(), name.get(), 0) < 0)
+        return -errno;
+    return checked(renameat(AT_FDCWD, private_path, parent.get(), name.get()));
 }
 
 // Whoever gets what a link of others leads to gets what isn't the unit's.

@@ -379,6 +379,8 @@ int write_env_file(int dir_fd, const char *fname, char **headers, char **assignm
     for (const char *assignment : each_string(assignments))
         write_assignment(f.get(), assignment);
     TRY(fflush_and_check(f.get()));
+    if (fsync(fileno(f.get())) < 0) // else a power cut may leave neither the old nor the new settings
+        return -errno;
     if (renameat(dir_fd, temporary.get(), dir_fd, fname) < 0)
         return -errno;
     remove_temporary.dismiss();

@@ -127,7 +127,10 @@ struct ChainPlace {
             index = 0;
             if (array == 0)
                 return 0;
-            TRY(move_to_array(f, array, &o));
+            const int r = move_to_array(f, array, &o);
+            if (is_damaged(r)) // there is no way beyond it
+                return 0;
+            TRY(r);
             return capacity() > 0;
         }
         if (n_back++ == ARRAYS_BACK_MAX)
@@ -163,11 +166,10 @@ static int generic_array_get(JournalFile *f, uint64_t first, uint64_t i, Directi
         place.total = cached->total;
     }
     for (;;) {
-        if (place.array == 0)
-            return 0;
-        const int r = move_to_array(f, place.array, &place.o);
+        // After a power cut, the header may count more entries than the arrays hold.
+        const int r = place.array == 0 ? -EBADMSG : move_to_array(f, place.array, &place.o);
         if (is_damaged(r)) {
-            if (direction == DIRECTION_DOWN || TRY(place.bump(DIRECTION_UP)) == 0)
+            if (direction == DIRECTION_DOWN || first == 0 || TRY(place.bump(DIRECTION_UP)) == 0)
                 return 0;
             break;
         }
@@ -307,7 +309,10 @@ static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, cons
     }
 
     while (place.array > 0) {
-        TRY(move_to_array(f, place.array, &place.o));
+        const int moved = move_to_array(f, place.array, &place.o);
+        if (is_damaged(moved) && place.array != first)
+            break;
+        TRY(moved);
         const uint64_t k = place.capacity(), m = std::min(k, n);
         if (m == 0)
             return 0;
@@ -338,7 +343,11 @@ static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, cons
         last_index = NO_INDEX;
         place.array = place.o->entry_array.next_entry_array_offset;
     }
-    return 0;
+    // Here the list ends sooner than was counted.
+    if (direction == DIRECTION_DOWN || TRY(place.bump(DIRECTION_UP)) == 0)
+        return 0;
+    *ret = {.offset = journal_file_entry_array_item(f, place.o, place.index), .index = place.total + place.index};
+    return ret->offset > 0 ? 1 : -EBADMSG;
 }
 
 // ---- All entries ----

@@ -229,10 +229,18 @@ static int next_for_match(const Match *m, JournalFile *f, uint64_t after, Direct
     return 1;
 }
 
+// A power cut takes back the last entries, and new ones get their numbers. A file that began after the sought place
+// may hold such ones.
+static bool has_numbers_of(const JournalFile *f, const Location &l) {
+    const Header *h = f->header;
+    return cv_id128_equal(l.seqnum_id, h->seqnum_id) &&
+           !(l.realtime_set && h->head_entry_seqnum <= l.seqnum && h->head_entry_realtime > l.realtime);
+}
+
 // From a place that was sought, by the best of its values. The search is given each of them.
 static int find_from_location(const Location &l, const JournalFile *f, auto by_seqnum, auto by_monotonic,
                               auto by_realtime, auto any) {
-    if (l.seqnum_set && cv_id128_equal(l.seqnum_id, f->header->seqnum_id))
+    if (l.seqnum_set && has_numbers_of(f, l))
         return by_seqnum();
     if (l.monotonic_set) {
         const int r = by_monotonic();
@@ -316,30 +324,45 @@ static int find_any_location(cv_journal *j, JournalFile *f, Direction direction,
         [&] { return journal_file_move_to_entry_by_realtime(f, l.realtime, direction, nullptr, ret); }, any);
 }
 
-static int map_entry(JournalFile *f, int r, uint64_t p, Object **ret, uint64_t *ret_offset) {
+static int next_beyond(cv_journal *j, JournalFile *f, uint64_t p, Direction direction, uint64_t *ret) {
+    const bool down = direction == DIRECTION_DOWN;
+    uint64_t q;
+    const int r = j->level0 ? next_for_match(j->level0, f, p + (down ? 1 : UINT64_MAX), direction, &q)
+                            : journal_file_next_entry(f, p, direction, nullptr, &q);
     if (r <= 0)
         return r;
-    TRY(journal_file_move_to_object(f, OBJECT_ENTRY, p, ret));
-    *ret_offset = p;
+    if (down ? q <= p : q >= p) // a damaged list could make this go round for ever
+        return -EBADMSG;
+    *ret = q;
     return 1;
+}
+
+// Entries that are damaged are passed over.
+static int map_entry(cv_journal *j, JournalFile *f, Direction direction, int r, uint64_t p, Object **ret,
+                     uint64_t *ret_offset) {
+    for (; r > 0; r = next_beyond(j, f, p, direction, &p)) {
+        const int mapped = journal_file_move_to_object(f, OBJECT_ENTRY, p, ret);
+        if (is_damaged(mapped))
+            continue;
+        TRY(mapped);
+        *ret_offset = p;
+        return 1;
+    }
+    return r;
 }
 
 int find_location(cv_journal *j, JournalFile *f, Direction direction, Object **ret, uint64_t *ret_offset) {
     uint64_t p = 0;
     const int r = j->level0 ? find_location_for_match(j, j->level0, f, direction, &p)
                             : find_any_location(j, f, direction, &p);
-    return map_entry(f, r, p, ret, ret_offset);
+    return map_entry(j, f, direction, r, p, ret, ret_offset);
 }
 
 int next_with_matches(cv_journal *j, JournalFile *f, Direction direction, Object **ret,
                       uint64_t *ret_offset) {
     uint64_t p = 0;
-    const int r =
-        j->level0
-            ? next_for_match(j->level0, f, f->current_offset + (direction == DIRECTION_DOWN ? 1 : UINT64_MAX),
-                             direction, &p)
-            : journal_file_next_entry(f, f->current_offset, direction, nullptr, &p);
-    return map_entry(f, r, p, ret, ret_offset);
+    const int r = next_beyond(j, f, f->current_offset, direction, &p);
+    return map_entry(j, f, direction, r, p, ret, ret_offset);
 }
 
 void detach_location(cv_journal *j) {

@@ -274,16 +274,23 @@ int TreeCopy::copy(int df, const char *from, const struct stat *st, int dt, cons
         auto *t = static_cast<TreeCopy *>(tree);
         return t->end_on_error(t->progress_bytes(n, t->userdata));
     };
-    const auto copy_it = [&] {
-        return fd_copy_leaf(df, from, st, dt, to, uid, gid, flags, hardlinks,
+    const auto copy_as = [&](const char *name) {
+        return fd_copy_leaf(df, from, st, dt, name, uid, gid, flags, hardlinks,
                             progress_bytes ? +progress : nullptr, this);
     };
-    const int r = copy_it();
+    const int r = copy_as(to);
     struct stat existing;
-    const bool replace = r == -EEXIST && flags & COPY_REPLACE &&
-                         fstatat(dt, to, &existing, AT_SYMLINK_NOFOLLOW) >= 0 &&
-                         !stat_inode_same(&existing, st); // else the source itself might go
-    return replace && unlinkat(dt, to, 0) >= 0 ? copy_it() : r;
+    if (r != -EEXIST || !(flags & COPY_REPLACE) || fstatat(dt, to, &existing, AT_SYMLINK_NOFOLLOW) < 0 ||
+        S_ISDIR(existing.st_mode) || stat_inode_same(&existing, st)) // else the source itself might go
+        return r;
+    OwnedString temporary; // the old one stays until the new one is whole
+    TRY(tempfn_random(to, nullptr, Out(temporary)));
+    TRY(copy_as(temporary.get()));
+    if (renameat(dt, temporary.get(), dt, to) >= 0)
+        return 0;
+    const int error = errno;
+    (void) unlinkat(dt, temporary.get(), 0);
+    return -error;
 }
 
 int TreeCopy::copy_entry(DIR *source, const dirent *entry, int target, unsigned depth, const char *shown,
