@@ -142,6 +142,21 @@ static int determine_change(cv_journal *j) {
     return changed ? CV_JOURNAL_INVALIDATE : CV_JOURNAL_APPEND;
 }
 
+#include <sys/ioctl.h>
+// What happened to the files until now, so that an entry in a new one isn't passed over.
+bool take_in_changes(cv_journal *j) {
+    int waiting = 0;
+    if (j->inotify_fd < 0 || ioctl(j->inotify_fd, FIONREAD, &waiting) < 0 || waiting == 0)
+        return false;
+    InotifyEventBuffer buffer;
+    for (ssize_t n; (n = read(j->inotify_fd, &buffer, sizeof buffer)) > 0;) {
+        const struct inotify_event *e = nullptr;
+        while (inotify_event_next(&buffer, static_cast<size_t>(n), &e, LOG_DEBUG) > 0)
+            process_inotify_event(j, e);
+    }
+    return true;
+}
+
 int cv_journal_process(cv_journal *j) {
     CHECK_READER(j);
     if (j->inotify_fd < 0)

@@ -256,6 +256,7 @@ static int stop_going_offline(JournalFile *f) {
         const OfflineState state = journal_file_offline_state(f);
         switch (state) {
         case OFFLINE_JOINED:
+        case OFFLINE_CANCEL: // it ends without touching the header
             return 0;
         case OFFLINE_SYNCING:
         case OFFLINE_AGAIN_FROM_SYNCING:

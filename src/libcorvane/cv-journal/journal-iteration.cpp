@@ -1,3 +1,4 @@
+#include <initializer_list>
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"
@@ -67,9 +68,22 @@ static int next_beyond_location(cv_journal *j, JournalFile *f, Direction directi
     const bool is_exhausted = f->location_type == (down ? LOCATION_TAIL : LOCATION_HEAD);
     if (f->last_direction == direction && is_exhausted && n_entries == f->last_n_entries)
         return 0;
-    const bool searches_anew = f->last_direction != direction || f->current_offset == 0;
+    // A file that had nothing more goes on behind its last entry of then, whatever others have shown since: their
+    // clocks may be ahead.
+    const bool goes_on = j->location.type == LOCATION_DISCRETE && f->last_direction == direction && down &&
+                         is_exhausted && HEADER_HAS(f->header, tail_entry_offset);
+    const bool searches_anew =
+        !goes_on && (f->last_direction != direction || f->current_offset == 0 || (down && is_exhausted));
+    const uint64_t tail = down && HEADER_HAS(f->header, tail_entry_offset) ? f->header->tail_entry_offset : 0;
+    const auto at_end = [&] {
+        // The values of the last one may not lead to it yet: it is looked at again.
+        if (f != j->current_file && tail > f->current_offset)
+            f->current_offset = tail - (j->level0 ? 1 : 0);
+        return 0;
+    };
     f->last_n_entries = n_entries;
     f->last_direction = direction;
+    const uint64_t looked_at_again = goes_on && f->current_offset % 8 != 0 ? f->current_offset + 1 : 0;
 
     Object *o;
     uint64_t offset;
@@ -77,17 +91,17 @@ static int next_beyond_location(cv_journal *j, JournalFile *f, Direction directi
         const int r = searches_anew ? find_location(j, f, direction, &o, &offset)
                                     : next_with_matches(j, f, direction, &o, &offset);
         if (r <= 0)
-            return r;
+            return r < 0 ? r : at_end();
         journal_file_save_location(f, o, offset);
     }
     // What was shown already, also from another file, is passed over.
     while (j->location.type == LOCATION_DISCRETE) {
         const int order = compare_with_location(j, f, j->location);
-        if (down ? order > 0 : order < 0)
+        if (searches_anew || f->current_offset == looked_at_again ? (down ? order > 0 : order < 0) : order != 0)
             break;
         const int r = next_with_matches(j, f, direction, &o, &offset);
         if (r <= 0)
-            return r;
+            return r < 0 ? r : at_end();
         journal_file_save_location(f, o, offset);
     }
     return 1;
@@ -151,6 +165,7 @@ static bool must_ask_again(const cv_journal *j, const JournalFile *found) {
     return any;
 }
 
+bool take_in_changes(cv_journal *j);
 static int step(cv_journal *j, Direction direction) {
     for (;;) {
         JournalFile *first;
@@ -158,8 +173,13 @@ static int step(cv_journal *j, Direction direction) {
         if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE &&
             must_ask_again(j, first))
             TRY(find_first(j, direction, &first));
-        if (!first)
+        if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE && take_in_changes(j))
+            TRY(find_first(j, direction, &first));
+        if (!first) {
+            if (direction == DIRECTION_UP && j->location.type == LOCATION_TAIL)
+                j->location.type = LOCATION_HEAD; // nothing there yet: whatever comes is new
             return 0;
+        }
         Object *o;
         const int r = journal_file_move_to_object(first, OBJECT_ENTRY, first->current_offset, &o);
         if (r >= 0) {
@@ -228,6 +248,20 @@ int cv_journal_seek_monotonic_usec(cv_journal *j, cv_id128_t boot_id, uint64_t u
     Location l = {.type = LOCATION_SEEK, .monotonic_set = true};
     l.monotonic = usec;
     l.boot_id = boot_id;
+    CHECK_READER(j);
+    uint64_t nearest = UINT64_MAX; // its time of day leads to the place in files that have none of the boot there
+    for (auto *f : values<JournalFile>(j->files))
+        for (const Direction d : {DIRECTION_DOWN, DIRECTION_UP}) {
+            Object *o;
+            if (journal_file_move_to_entry_by_monotonic(f, boot_id, usec, d, &o, nullptr) <= 0)
+                continue;
+            const uint64_t m = o->entry.monotonic, distance = m > usec ? m - usec : usec - m;
+            if (distance < nearest) {
+                nearest = distance;
+                l.realtime = o->entry.realtime - m + usec;
+                l.realtime_set = true;
+            }
+        }
     return seek(j, l);
 }
 
