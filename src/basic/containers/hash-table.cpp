@@ -364,12 +364,30 @@ static TilePool *pool_of(HashmapType type) {
     return type == HashmapType::Ordered ? &ordered_map_pool : &plain_map_pool;
 }
 
+// Objects may end in another thread than the main one, which alone touches the pools: it fetches them here.
+static void *&returned_of(HashmapType type) {
+    static void *plain, *ordered;
+    return type == HashmapType::Ordered ? ordered : plain;
+}
+static void take_back(HashmapType type) {
+    if (!__atomic_load_n(&returned_of(type), __ATOMIC_RELAXED))
+        return;
+    void *tile = __atomic_exchange_n(&returned_of(type), nullptr, __ATOMIC_ACQUIRE);
+    while (tile) {
+        void *next = *static_cast<void **>(tile);
+        mempool_free_tile(pool_of(type), tile);
+        tile = next;
+    }
+}
+
 HashmapHead *table_new(HashmapType type, const hash_ops *ops) {
     static pthread_once_t once = PTHREAD_ONCE_INIT;
     check(pthread_once(&once, shared_hash_key_initialize) == 0);
 
     const bool from_pool = mempool_enabled();
     TilePool *pool = pool_of(type);
+    if (from_pool)
+        take_back(type);
     auto *map =
         static_cast<HashmapHead *>(from_pool ? mempool_alloc0_tile(pool) : calloc(1, pool->tile_size));
     if (!map)
@@ -405,8 +423,13 @@ void table_free(HashmapHead *map) {
         free(map->buckets);
     if (!map->from_pool)
         return free(map);
-    check(is_main_thread());
-    mempool_free_tile(pool_of(map->type), map);
+    const HashmapType type = map->type;
+    if (is_main_thread())
+        return (void) mempool_free_tile(pool_of(type), map);
+    void *&next = *reinterpret_cast<void **>(map);
+    next = __atomic_load_n(&returned_of(type), __ATOMIC_RELAXED);
+    while (!__atomic_compare_exchange_n(&returned_of(type), &next, map, true, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
+        ;
 }
 
 [[gnu::noinline]] static Spot seek_by_comparing(const HashmapHead *map, const void *key) {

@@ -356,11 +356,11 @@ int cv_bus_start(cv_bus *bus) {
         r = start_address(bus);
     else
         return -EINVAL;
-    if (r < 0) {
+    if (r >= 0)
+        r = send_hello(bus);
+    if (r < 0)
         cv_bus_close(bus);
-        return r;
-    }
-    return send_hello(bus);
+    return r;
 }
 
 // ---- Settings and what they are ----

@@ -70,10 +70,18 @@ struct MMapCache {
 static MMapFileDescriptor *all_files;
 static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
 
+static void take_lock() { check(pthread_mutex_lock(&lock) == 0); }
+static void release_lock() { check(pthread_mutex_unlock(&lock) == 0); }
+
+// A forked child must not inherit a lock that another thread held.
+static pthread_once_t care_once = PTHREAD_ONCE_INIT;
+static void care_for_children() { (void) pthread_atfork(take_lock, release_lock, release_lock); }
+
 static void locked(auto change) {
-    check(pthread_mutex_lock(&lock) == 0);
+    check(pthread_once(&care_once, care_for_children) == 0);
+    take_lock();
     change();
-    check(pthread_mutex_unlock(&lock) == 0);
+    release_lock();
 }
 
 static const void *fd_key(int fd) { return reinterpret_cast<void *>(static_cast<intptr_t>(fd) + 1); }

@@ -99,7 +99,7 @@ TEST(DynamicUserRecords, AreFoundByNameAndNumber) {
         DynamicCreds *creds[3] = {};
         uid_t uids[2];
         gid_t gid;
-        const char *names[] = {"web", "mail", "later"};
+        const char *names[] = {"web", "letters", "later"};
         for (int i = 0; i < 3; i++)
             ASSERT_EQ(dynamic_creds_make(in.m, names[i], nullptr, &creds[i]), 0);
         for (int i = 0; i < 2; i++)
@@ -128,7 +128,7 @@ TEST(DynamicUserRecords, AreFoundByNameAndNumber) {
                 web + "," + us + ",\"disposition\":\"dynamic\"}}}\n");
 
         const std::string none = error("io.corvane.UserDatabase.NoRecordFound");
-        EXPECT_EQ(user(",\"userName\":\"mail\",\"uid\":" + web),
+        EXPECT_EQ(user(",\"userName\":\"letters\",\"uid\":" + web),
                   error("io.corvane.UserDatabase.ConflictingRecordFound"));
         EXPECT_EQ(user(",\"userName\":\"nobody\",\"uid\":" + web), none);
         EXPECT_EQ(user(",\"uid\":1000"), none);
