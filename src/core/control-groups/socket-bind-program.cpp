@@ -14,7 +14,8 @@
 extern "C" const char socket_binding_file[], socket_binding_file_end[];
 
 struct socket_bind_bpf : CarriedObject {
-    bpf_map *allow, *deny;
+    bpf_map *allow, *deny, *constants;
+    socket_bind_counts *counts; // among the constants, until they are loaded
     bpf_program *bind4, *bind6;
     bpf_link *link4, *link6;
 };
@@ -34,11 +35,6 @@ static uint32_t count(CGroupSocketBindItem *first) {
 
 static int update_rules_map(int map_fd, CGroupSocketBindItem *first) {
     uint32_t index = 0;
-    // A map has at least one entry, and one of zeros would match everything.
-    if (!first) {
-        const socket_bind_rule matches_nothing = {.address_family = UINT32_MAX};
-        return sym_bpf_map_update_elem(map_fd, &index, &matches_nothing, BPF_ANY) < 0 ? -errno : 0;
-    }
     for (const CGroupSocketBindItem *item : rules(first)) {
         const socket_bind_rule rule = {static_cast<uint32_t>(item->address_family),
                                        static_cast<uint32_t>(item->ip_protocol), item->nr_ports,
@@ -62,7 +58,8 @@ static int prepare_socket_bind_bpf(Unit *u, CGroupSocketBindItem *allow, CGroupS
 
     OwnedObject o(TRY_NEW(allocate_zeroed<socket_bind_bpf>()));
     int r = open_carried_object(o.get(), "socket_bind_bpf", socket_binding_file, socket_binding_file_end,
-                                {{"cv_bind_allow", &o->allow, nullptr}, {"cv_bind_deny", &o->deny, nullptr}},
+                                {{"cv_bind_allow", &o->allow, nullptr}, {"cv_bind_deny", &o->deny, nullptr},
+                                 {"socket_b.rodata", &o->constants, reinterpret_cast<void **>(&o->counts)}},
                                 {{"cv_bind4", &o->bind4, &o->link4}, {"cv_bind6", &o->bind6, &o->link6}});
     if (r < 0)
         return log_unit_full_errno(u, level_of_support, r, "bpf-socket-bind: Failed to open BPF object: %m");
@@ -72,6 +69,7 @@ static int prepare_socket_bind_bpf(Unit *u, CGroupSocketBindItem *allow, CGroupS
             return log_unit_full_errno(u, level, r, "bpf-socket-bind: Failed to resize BPF map '%s': %m",
                                        sym_bpf_map__name(map));
     }
+    *o->counts = {n_allow, n_deny};
     r = sym_bpf_object__load_skeleton(o->skeleton);
     if (r < 0)
         return log_unit_full_errno(u, level_of_support, r, "bpf-socket-bind: Failed to load BPF object: %m");

@@ -303,8 +303,15 @@ int inotify_source_set_priority(cv_event_source *s, int64_t priority) {
     if (!old || old->fd < 0 || s->pending)
         return -EOPNOTSUPP;
 
-    InotifyData *d;
+    InotifyData *d = old->owner;
     InodeData *inode;
+    // Who is alone takes the instance along: the kernel takes many milliseconds to close one.
+    if (d->inodes == old && !old->on_instance.next && old->sources == source && !source->on_inode.next &&
+        !hashmap_contains(s->event->inotify_data, &priority)) {
+        hashmap_remove(s->event->inotify_data, &d->priority);
+        d->priority = s->priority = priority;
+        return hashmap_put(s->event->inotify_data, &d->priority, d);
+    }
     TRY(event_make_inotify_data(s->event, priority, &d));
     int r = event_make_inode_data(d, old->fd, source->mask, &inode);
     if (r < 0) {

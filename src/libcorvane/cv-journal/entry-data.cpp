@@ -20,10 +20,8 @@ constexpr size_t CATALOG_VALUE_MAX = 4096;
 // ---- Fields ----
 
 // A payload of the present entry. 0: it's damaged or, when a field is wanted, another one's.
-static int read_item(cv_journal *j, uint64_t i, const char *field, const void **ret, size_t *ret_size) {
+static int read_item(cv_journal *j, const Object *o, uint64_t i, const char *field, const void **ret, size_t *ret_size) {
     JournalFile *f = j->current_file;
-    Object *o;
-    TRY(move_to_current_entry(j, &o));
     void *data;
     const int r = journal_file_data_payload(f, nullptr, journal_file_entry_item_object_offset(f, o, i), field,
                                             field ? strlen(field) : 0, j->data_threshold, &data, ret_size);
@@ -44,7 +42,7 @@ int cv_journal_get_data(cv_journal *j, const char *field, const void **ret, size
     TRY(move_to_current_entry(j, &o));
     const uint64_t n = journal_file_entry_n_items(j->current_file, o);
     for (uint64_t i = 0; i < n; i++)
-        if (TRY(read_item(j, i, field, ret, ret_size)) > 0)
+        if (TRY(read_item(j, o, i, field, ret, ret_size)) > 0)
             return 0;
     return -ENOENT;
 }
@@ -56,7 +54,7 @@ int cv_journal_enumerate_data(cv_journal *j, const void **ret, size_t *ret_size)
     TRY(move_to_current_entry(j, &o));
     const uint64_t n = journal_file_entry_n_items(j->current_file, o);
     for (; j->current_field < n; j->current_field++)
-        if (TRY(read_item(j, j->current_field, nullptr, ret, ret_size)) > 0) {
+        if (TRY(read_item(j, o, j->current_field, nullptr, ret, ret_size)) > 0) {
             j->current_field++;
             return 1;
         }

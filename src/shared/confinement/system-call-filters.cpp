@@ -8,6 +8,7 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/confinement/system-call-names.h"
+#include "shared/confinement/system-call-program.h"
 
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
@@ -249,30 +250,25 @@ static uint32_t action_of_entry(int entry, uint32_t action) {
 }
 
 int seccomp_load_syscall_filter_set_raw(uint32_t default_action, Hashmap *filter, uint32_t action,
-                                        bool log_missing) {
+                                        bool /*log_missing*/) {
     if (hashmap_isempty(filter) && default_action == SCMP_ACT_ALLOW)
         return 0;
-    return load_filters(
-        action_for_newer_calls(default_action),
-        "Failed to install system call filter for architecture %s, skipping: %m",
-        [&](scmp_filter_ctx context, uint32_t) {
-            for (const auto &[key, value] : entries<const void, void>(filter)) {
-                const int number = pointer_number<int>(key) - 1;
-                const int r = add_rule(context, action_of_entry(pointer_number<int>(value), action), number);
-                if (r >= 0 || (r == -EDOM && !log_missing))
-                    continue;
-                const OwnedString name(system_call_name(number));
-                log_debug_errno(r, "Failed to add rule for system call %s() / %d%s: %m",
-                                name ? name.get() : "n/a", number, r == -EDOM ? ", ignoring" : "");
-                if (r != -EDOM)
-                    return r;
-            }
-            TRY(cover_known_calls(context, default_action, [&](const char *, int number) {
-                return hashmap_contains(filter, number_pointer(number + 1));
-            }));
-            sort_rules(context);
-            return 1;
-        });
+    const uint32_t newer = action_for_newer_calls(default_action);
+    for (const uint32_t *arch = seccomp_local_archs; *arch != UINT32_MAX; arch++) {
+        if (*arch == 0)
+            continue;
+        SystemCallActions actions(*arch, newer);
+        if (default_action != newer)
+            for (const char *name : each_nulstr(syscall_filter_sets[SYSCALL_FILTER_SET_KNOWN].value))
+                if (const int number = seccomp_syscall_resolve_name(name); number >= 0)
+                    actions.set(number, default_action);
+        for (const auto &[key, value] : entries<const void, void>(filter))
+            actions.set(pointer_number<int>(key) - 1, action_of_entry(pointer_number<int>(value), action));
+        const int r = actions.load(false);
+        if (r < 0)
+            return r;
+    }
+    return 0;
 }
 
 int seccomp_restrict_archs(Set *archs) {

@@ -125,7 +125,9 @@ static void remove_number(int control, const LoopDevice *d) {
             log_debug("Device is still busy after %u attempts…", attempt);
             wait *= 2;
         }
+        (void) flock(control, LOCK_UN); // others need it to attach theirs
         (void) usleep(static_cast<useconds_t>(wait));
+        (void) flock(control, LOCK_EX);
     }
 }
 

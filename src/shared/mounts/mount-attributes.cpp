@@ -183,11 +183,18 @@ int Subtree::remount_all() {
 }
 } // namespace
 
+static bool any_is_below(strv_view paths, const char *prefix) {
+    for (const char *path : each_string(paths))
+        if (!path_equal(path, prefix) && path_startswith(path, prefix))
+            return true;
+    return false;
+}
+
 int bind_remount_recursive_with_mountinfo(const char *prefix, unsigned long new_flags,
                                           unsigned long flags_mask, char **deny_list,
                                           FILE *proc_self_mountinfo) {
     check(prefix);
-    if (strv_is_empty(deny_list) &&
+    if (!any_is_below(deny_list, prefix) &&
         set_attributes(prefix, new_flags, flags_mask, AT_RECURSIVE,
                        "mount_setattr() failed, falling back to classic remounting") > 0)
         return 0;

@@ -143,29 +143,32 @@ static bool is_kept(const char *target, char *const *keep) {
     return false;
 }
 
-// Unmounts the first thing that can be unmounted: what comes after it in the table may have changed then.
-static int unmount_one(FILE *mountinfo, const char *prefix, int flags, char *const *keep) {
-    return for_each_mount(mountinfo, LOG_DEBUG, [&](libmnt_fs *fs) {
+// How many of the mounts in the table can be unmounted. What lies below others comes after them.
+static int unmount_what_is_free(FILE *mountinfo, const char *prefix, int flags, char *const *keep) {
+    int n = 0;
+    TRY(for_each_mount(mountinfo, LOG_DEBUG, [&](libmnt_fs *fs) {
         const char *target = mnt_fs_get_target(fs);
         if (!target || (prefix && !path_startswith(target, prefix)) || is_kept(target, keep))
             return 0;
         if (umount2(target, flags | UMOUNT_NOFOLLOW) >= 0)
-            return 1;
-        log_debug_errno(errno, "Failed to umount %s, ignoring: %m", target);
+            n++;
+        else
+            log_debug_errno(errno, "Failed to umount %s, ignoring: %m", target);
         return 0;
-    });
+    }));
+    return n;
 }
 
 int umount_recursive_full(const char *prefix, int flags, char *const *keep) {
     const OwnedStream mountinfo(fopen("/proc/self/mountinfo", "re"));
     if (!mountinfo)
         return log_debug_errno(errno, "Failed to open /proc/self/mountinfo: %m");
-    int n = 0;
-    while (TRY(unmount_one(mountinfo.get(), prefix, flags, keep)) > 0) {
-        n++;
+    int all = 0;
+    while (const int n = TRY(unmount_what_is_free(mountinfo.get(), prefix, flags, keep))) {
+        all += n;
         rewind(mountinfo.get());
     }
-    return n;
+    return all;
 }
 
 // ---- Mount points ----

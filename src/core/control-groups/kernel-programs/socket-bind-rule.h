@@ -9,4 +9,8 @@ struct socket_bind_rule {
     __u16 port_min;
 };
 
+struct socket_bind_counts {
+    __u32 allow, deny;
+};
+
 enum { SOCKET_BIND_MAX_RULES = 128 };

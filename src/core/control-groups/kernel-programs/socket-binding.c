@@ -19,8 +19,11 @@ struct rules {
 struct rules cv_bind_allow SEC(".maps");
 struct rules cv_bind_deny SEC(".maps");
 
-static __always_inline bool any_matches(void *rules, __u32 family, __u32 protocol, __u16 port) {
-    for (__u32 i = 0; i < SOCKET_BIND_MAX_RULES; i++) {
+// Constants for the kernel, which checks the program for no more rules than there are.
+const volatile struct socket_bind_counts counts = {};
+
+static __always_inline bool any_matches(void *rules, __u32 n, __u32 family, __u32 protocol, __u16 port) {
+    for (__u32 i = 0; i < n && i < SOCKET_BIND_MAX_RULES; i++) {
         const __u32 index = i;
         const struct socket_bind_rule *rule = bpf_map_lookup_elem(rules, &index);
         if (!rule)
@@ -39,8 +42,8 @@ static __always_inline int may_bind(const struct bpf_sock_addr *address, __u32 f
         return true;
     const __u32 protocol = address->protocol;
     const __u16 port = bpf_ntohs((__u16) address->user_port);
-    return any_matches(&cv_bind_allow, family, protocol, port) ||
-           !any_matches(&cv_bind_deny, family, protocol, port);
+    return any_matches(&cv_bind_allow, counts.allow, family, protocol, port) ||
+           !any_matches(&cv_bind_deny, counts.deny, family, protocol, port);
 }
 
 SEC("cgroup/bind4") int cv_bind4(struct bpf_sock_addr *address) { return may_bind(address, IPV4); }
