@@ -6,7 +6,7 @@ PRESET ?= release
 
 run: build
 	boot/run-in-machine build/$(PRESET)
-	platform/service-manager/run-in-namespaces build/$(PRESET)
+	programs/service-manager/run-in-namespaces build/$(PRESET)
 
 test: build
 	ctest --preset $(PRESET)

@@ -9,7 +9,7 @@
 #include "basic/system/system-facts.h"
 #include "basic/text/name-table.h"
 #include "basic/time/time-values.h"
-#include "core/execution/sandbox-records.h"
+#include "core/sandbox/sandbox-records.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 #include "shared/containers/bit-sets.h"

@@ -7,7 +7,7 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "core/execution/execution-queries.h"
-#include "core/execution/private-folders.h"
+#include "core/sandbox/private-folders.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/config/state-lines.h"

@@ -16,7 +16,7 @@
 #include "basic/users/user-identity.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/execution/execution-queries.h"
-#include "core/execution/shareable-namespaces.h"
+#include "core/sandbox/shareable-namespaces.h"
 #include "core/execution/shared-runtime.h"
 #include "core/unit-types/control-processes.h"
 #include "core/unit-types/service.h"

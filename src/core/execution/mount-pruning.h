@@ -1,9 +1,0 @@
-#pragma once
-// Leaves out the mounts that nobody would notice.
-#include "core/execution/mount-plan.h"
-#include "fundamental/api.h"
-
-CV_API_BEGIN
-// Sorts as well. To be done again whenever a path turned out to be another one.
-void drop_unused_mounts(MountList *ml, const char *root);
-CV_API_END

@@ -1,0 +1,360 @@
+#include "core/sandbox/mount-applying.h"
+
+#include "basic/files/directory-making.h"
+#include "basic/files/making-and-removing.h"
+#include "basic/files/mount-ids.h"
+#include "basic/files/proc-descriptor.h"
+#include "basic/files/safe-lookup.h"
+#include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
+#include "basic/terminal/display-glyphs.h"
+#include "basic/text/paths.h"
+#include "basic/text/text-edit.h"
+#include "core/sandbox/extension-mounts.h"
+#include "core/sandbox/mount-pruning.h"
+#include "core/sandbox/private-devices.h"
+#include "fundamental/check.h"
+#include "fundamental/result.h"
+#include "shared/labels/labelled-files.h"
+#include "shared/mounts/mount-attributes.h"
+#include "shared/mounts/mounting.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+static constexpr unsigned LINKS_MAX = 32;
+
+int follow_symlink(const char *root, MountEntry *m) {
+    check(m);
+    const char *path = mount_entry_path(m);
+    OwnedString target;
+    const int r = chase(path, root, CHASE_STEP | CHASE_NONEXISTENT, Out(target), nullptr);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to chase symlinks '%s': %m", path);
+    if (r > 0)
+        return 1;
+    if (m->n_followed >= LINKS_MAX)
+        return log_debug_errno(synthetic_errno(ELOOP), "Symlink loop on '%s'.", path);
+    log_debug("Followed mount entry path symlink %s %s %s.", path, special_glyph(GLYPH_RIGHT), target.get());
+    mount_entry_consume_prefix(m, target.release());
+    m->n_followed++;
+    return 0;
+}
+
+// ---- Binding ----
+
+static int make_mount_point_like(const char *what, const char *where) {
+    TRY(mkdirat_parents(AT_FDCWD, where, 0755));
+    return make_mount_point_inode_from_path(what, where, 0755);
+}
+
+enum class MissingTarget { Fail, Make };
+
+static int bind(const char *what, const MountEntry *m, unsigned long recursive, MissingTarget missing) {
+    const char *where = mount_entry_path(m);
+    int r = mount_nofollow_verbose(LOG_DEBUG, what, where, nullptr, MS_BIND | recursive, nullptr);
+    if (r == -ENOENT && missing == MissingTarget::Make) {
+        const int made = make_mount_point_like(what, where);
+        if (made >= 0)
+            r = mount_nofollow_verbose(LOG_DEBUG, what, where, nullptr, MS_BIND | recursive, nullptr);
+        else if (made != -EEXIST)
+            log_warning_errno(made, "Failed to create destination mount point node '%s', ignoring: %m",
+                              where);
+    }
+    if (r < 0)
+        return log_error_errno(r, "Failed to mount %s to %s: %m", what, where);
+    log_debug("Successfully mounted %s to %s", what, where);
+    return 1;
+}
+
+static int bind_source(MountEntry *m) {
+    const char *source = mount_entry_source(m);
+    OwnedString target;
+    const int r = chase(source, nullptr, CHASE_TRAIL_SLASH, Out(target), nullptr);
+    if (r == -ENOENT && m->ignore) {
+        log_debug("Path %s does not exist, ignoring.", source);
+        return 0;
+    }
+    if (r < 0)
+        return log_debug_errno(r, "Failed to follow symlinks on %s: %m", source);
+    log_debug("Followed source symlinks %s %s %s.", source, special_glyph(GLYPH_RIGHT), target.get());
+    free(m->source_malloc);
+    m->source_malloc = target.release();
+    return bind(m->source_malloc, m, m->mode == MOUNT_BIND_RECURSIVE ? MS_REC : 0, MissingTarget::Make);
+}
+
+static int hide(const MountEntry *m) {
+    const char *path = mount_entry_path(m);
+    (void) umount_recursive_full(path, 0, nullptr);
+    struct stat status;
+    if (lstat(path, &status) < 0)
+        return errno == ENOENT && m->ignore
+                   ? 0
+                   : log_debug_errno(errno, "Failed to lstat() %s to determine what to mount over it: %m",
+                                     path);
+    const OwnedString runtime_dir =
+        geteuid() == 0 ? copy_text("/run/") : format_text("/run/user/%u", geteuid());
+    if (!runtime_dir)
+        return log_oom_debug();
+    OwnedString node;
+    const int r = mode_to_inaccessible_node(runtime_dir.get(), status.st_mode, Out(node));
+    if (r == -ENOMEM)
+        return log_oom_debug();
+    if (r < 0)
+        return log_debug_errno(
+            synthetic_errno(ELOOP),
+            "File type not supported for inaccessible mounts. Note that symlinks are not allowed");
+    return bind(node.get(), m, MS_REC, MissingTarget::Fail);
+}
+
+// Its flags can be changed then without those of its surroundings.
+static int become_mount_point(const char *root, const MountEntry *m) {
+    const char *path = mount_entry_path(m);
+    const int r = path_is_mount_point(path, root, 0);
+    if (r == -ENOENT && m->ignore)
+        return 0;
+    if (r < 0)
+        return log_debug_errno(r, "Failed to determine whether %s is already a mount point: %m", path);
+    return r > 0 ? 1 : bind(path, m, MS_REC, MissingTarget::Fail);
+}
+
+int apply_one_mount(const char *root, MountEntry *m, const NamespaceParameters *p) {
+    check(m && p);
+    log_debug("Applying namespace mount on %s", mount_entry_path(m));
+    switch (m->mode) {
+    case MOUNT_INACCESSIBLE:
+        return hide(m);
+    case MOUNT_EXTENSION_DIRECTORY: {
+        const int r = check_extension_directory(m, root);
+        return r > 0 ? bind_source(m) : r;
+    }
+    case MOUNT_BIND:
+    case MOUNT_BIND_RECURSIVE:
+        return bind_source(m);
+    case MOUNT_PRIVATE_TMP:
+    case MOUNT_PRIVATE_TMP_READ_ONLY:
+        return bind(mount_entry_source(m), m, MS_REC, MissingTarget::Make);
+    case MOUNT_IMAGE:
+        return mount_image(m, nullptr, p->mount_image_policy);
+    case MOUNT_EXTENSION_IMAGE:
+        return mount_image(m, root, p->extension_image_policy);
+    case MOUNT_OVERLAY: {
+        const int r = mount_overlay(m);
+        // No extension has anything for it: what another setting wants there still counts.
+        return r == 0 && (m->read_only || m->noexec || m->exec) ? become_mount_point(root, m) : r;
+    }
+    case MOUNT_PRIVATE_DEV:
+        return mount_private_dev(m, p->runtime_scope);
+    case MOUNT_BIND_DEV:
+        return mount_bind_dev(m);
+    case MOUNT_PRIVATE_SYSFS:
+        return mount_private_sysfs(m, p->runtime_scope);
+    case MOUNT_BIND_SYSFS:
+        return mount_bind_sysfs(m);
+    case MOUNT_PROCFS:
+        return mount_procfs(m, p->protect_proc, p->proc_subset, p->runtime_scope);
+    case MOUNT_TMPFS:
+    case MOUNT_EMPTY_DIR:
+        return mount_tmpfs(m);
+    case MOUNT_RUN:
+        return mount_run(m);
+    case MOUNT_MQUEUEFS:
+        return mount_mqueuefs(m);
+    case MOUNT_READ_ONLY:
+    case MOUNT_READ_WRITE:
+    case MOUNT_READ_WRITE_IMPLICIT:
+    case MOUNT_EXEC:
+    case MOUNT_NOEXEC:
+        return become_mount_point(root, m);
+    default:
+        check_not_reached();
+    }
+}
+
+// ---- Flags of what is mounted ----
+
+enum class Reach { OneMount, Submounts };
+
+static int remount(const MountEntry *m, unsigned long flags, unsigned long mask, Reach reach,
+                   char **deny_list, FILE *mountinfo) {
+    const char *path = mount_entry_path(m);
+    const int r = reach == Reach::Submounts
+                      ? bind_remount_recursive_with_mountinfo(path, flags, mask, deny_list, mountinfo)
+                      : bind_remount_one_with_mountinfo(path, flags, mask, mountinfo);
+    if (r == -ENOENT && m->ignore)
+        return 0;
+    return r < 0 ? log_debug_errno(r, "Failed to re-mount '%s'%s: %m", path,
+                                   reach == Reach::Submounts ? " and its submounts" : "")
+                 : 0;
+}
+
+// Nothing but the unit's own mounts can be below a file system that starts empty.
+static Reach reach_of(const MountEntry *m) {
+    return m->mode == MOUNT_EMPTY_DIR || m->mode == MOUNT_TMPFS ? Reach::OneMount : Reach::Submounts;
+}
+
+int make_read_only(const MountEntry *m, char **deny_list, FILE *proc_self_mountinfo) {
+    check(m && proc_self_mountinfo);
+    const bool read_only = mount_entry_read_only(m);
+    unsigned long flags = 0;
+    if (read_only || m->mode == MOUNT_PRIVATE_DEV)
+        flags |= MS_RDONLY;
+    if (m->nosuid)
+        flags |= MS_NOSUID;
+    if (m->state != MOUNT_APPLIED || !flags)
+        return 0;
+    return remount(m, flags, flags, read_only ? reach_of(m) : Reach::OneMount, deny_list,
+                   proc_self_mountinfo);
+}
+
+int make_noexec(const MountEntry *m, char **deny_list, FILE *proc_self_mountinfo) {
+    check(m && proc_self_mountinfo);
+    const bool noexec = mount_entry_noexec(m);
+    if (m->state != MOUNT_APPLIED || (!noexec && !mount_entry_exec(m)))
+        return 0;
+    constexpr unsigned long flag = MS_NOEXEC;
+    return remount(m, noexec ? flag : 0, flag, reach_of(m), deny_list, proc_self_mountinfo);
+}
+
+int make_nosuid(const MountEntry *m, FILE *proc_self_mountinfo) {
+    check(m && proc_self_mountinfo);
+    if (m->state != MOUNT_APPLIED)
+        return 0;
+    return remount(m, MS_NOSUID, MS_NOSUID, reach_of(m), nullptr, proc_self_mountinfo);
+}
+
+// ---- All of it ----
+
+// The host's files are still in sight, and links of the new root on the way must not lead to them.
+static int make_link_below(const char *root, const char *target, const char *link) {
+    constexpr ChaseFlags flags = CHASE_PREFIX_ROOT | CHASE_PARENT | CHASE_MKDIR_0755 | CHASE_NOFOLLOW_FINAL;
+    OwnedString found, name, text;
+    OwnedFd parent;
+    int r = chase(link, root, flags, Out(found), Out(parent));
+    if (r < 0)
+        return log_debug_errno(r, "Failed to create parent directory for symlink '%s': %m", link);
+    TRY(path_extract_filename(found.get(), Out(name)));
+    const OwnedString target_path = TRY_NEW(path_join(root, target)),
+                      place = TRY_NEW(path_join(ProcFdPath(parent.get()), name.get()));
+    TRY(path_make_relative_parent(found.get(), target_path.get(), Out(text)));
+    r = symlink_idempotent(text.get(), place.get(), false);
+    return r < 0 ? log_debug_errno(r, "Failed to create symlink from '%s' to '%s': %m", target, link) : 0;
+}
+
+int create_symlinks_from_tuples(const char *root, char **pairs) {
+    for (const auto &[target, link] : each_pair(pairs))
+        TRY(make_link_below(root, target, link));
+    return 0;
+}
+
+namespace {
+class Application {
+public:
+    Application(MountList *ml, const char *root, const NamespaceParameters *p) : ml_(ml), root_(root), p(p) {}
+
+    int mount_all();
+    int set_flags(FILE *mountinfo);
+    const MountEntry *failed() const { return failed_; }
+
+private:
+    int try_to_mount(MountEntry *m);
+    void repeat_mounts_below(const MountEntry *m);
+    template <typename Step> int for_all(Step step);
+
+    MountList *ml_;
+    const char *root_;
+    const NamespaceParameters *p;
+    const MountEntry *failed_ = nullptr;
+};
+} // namespace
+
+template <typename Step> int Application::for_all(Step step) {
+    for (MountEntry &m : *ml_) {
+        const int r = step(&m);
+        if (r < 0) {
+            failed_ = &m;
+            return r;
+        }
+        if (r > 0)
+            return r;
+    }
+    return 0;
+}
+
+// These leave alone what is mounted in their place. The flags that another setting wants there still count.
+static bool keeps_existing_mount(const MountEntry *m) {
+    return m->mode == MOUNT_BIND_DEV || m->mode == MOUNT_BIND_SYSFS || m->mode == MOUNT_PROCFS ||
+           m->mode == MOUNT_RUN;
+}
+static bool has_flags_for_existing_mount(const MountEntry *m) {
+    return keeps_existing_mount(m) && (m->read_only || m->noexec || m->exec);
+}
+
+// Only after a link can something be mounted over places that had their turn before.
+void Application::repeat_mounts_below(const MountEntry *m) {
+    const bool covers = m->mode != MOUNT_READ_ONLY && m->mode != MOUNT_READ_WRITE &&
+                        m->mode != MOUNT_READ_WRITE_IMPLICIT && m->mode != MOUNT_EXEC &&
+                        m->mode != MOUNT_NOEXEC;
+    if (!covers || m->n_followed == 0)
+        return;
+    for (MountEntry &other : *ml_)
+        if (&other > m && !is_empty(path_startswith(mount_entry_path(&other), mount_entry_path(m))))
+            other.state = MOUNT_PENDING;
+}
+
+// 1: the path was a link, so that the order may have changed.
+int Application::try_to_mount(MountEntry *m) {
+    if (m->state != MOUNT_PENDING)
+        return 0;
+    const bool is_extension = m->mode == MOUNT_EXTENSION_IMAGE || m->mode == MOUNT_EXTENSION_DIRECTORY;
+    if (TRY(follow_symlink(is_extension ? nullptr : root_, m)) == 0)
+        return 1;
+    const bool mounted = TRY(apply_one_mount(root_, m, p)) > 0;
+    m->state = mounted || has_flags_for_existing_mount(m) ? MOUNT_APPLIED : MOUNT_SKIPPED;
+    if (mounted)
+        repeat_mounts_below(m);
+    return 0;
+}
+
+int Application::mount_all() {
+    while (TRY(for_all([&](MountEntry *m) { return try_to_mount(m); })) > 0)
+        drop_unused_mounts(ml_, root_);
+    return 0;
+}
+
+int Application::set_flags(FILE *mountinfo) {
+    const OwnedBlock<const char *> paths(TRY_NEW(allocate_zeroed<const char *>(ml_->n_mounts + 1)));
+    // Where an entry mounted nothing, the flags of what lies around it hold.
+    size_t n = 0;
+    for (const MountEntry &m : *ml_)
+        if (m.state == MOUNT_APPLIED || (keeps_existing_mount(&m) && m.mode != MOUNT_RUN))
+            paths[n++] = mount_entry_path(&m);
+    char **deny_list = const_cast<char **>(paths.get());
+    TRY(for_all([&](MountEntry *m) { return make_read_only(m, deny_list, mountinfo); }));
+    TRY(for_all([&](MountEntry *m) { return make_noexec(m, deny_list, mountinfo); }));
+    return p->mount_nosuid ? for_all([&](MountEntry *m) { return make_nosuid(m, mountinfo); }) : 0;
+}
+
+int apply_mounts(MountList *ml, const char *root, const NamespaceParameters *p, char **error_path) {
+    check(ml && root && p);
+    if (ml->n_mounts == 0)
+        return 0;
+    const OwnedStream mountinfo(fopen("/proc/self/mountinfo", "re"));
+    if (!mountinfo) {
+        const int r = log_debug_errno(errno, "Failed to open /proc/self/mountinfo: %m");
+        if (error_path)
+            *error_path = strdup("/proc/self/mountinfo");
+        return r;
+    }
+    Application application(ml, root, p);
+    int r = application.mount_all();
+    if (r >= 0) {
+        r = create_symlinks_from_tuples(root, p->symlinks);
+        if (r < 0)
+            return log_debug_errno(r, "Failed to set up symlinks inside mount namespace: %m");
+        r = application.set_flags(mountinfo.get());
+    }
+    if (application.failed())
+        mount_entry_path_debug_string(root, application.failed(), error_path);
+    return r < 0 ? r : 1;
+}

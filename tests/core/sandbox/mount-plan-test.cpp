@@ -1,0 +1,31 @@
+#include "core/sandbox/mount-plan.h"
+
+#include "fundamental/memory-blocks.h"
+
+#include <gtest/gtest.h>
+
+TEST(MountPlan, ModesImplyFlags) {
+    MountEntry m = {};
+    m.mode = MOUNT_INACCESSIBLE;
+    EXPECT_TRUE(mount_entry_read_only(&m) && mount_entry_noexec(&m) && !mount_entry_exec(&m));
+    m.mode = MOUNT_TMPFS;
+    EXPECT_FALSE(mount_entry_read_only(&m) || mount_entry_noexec(&m) || mount_entry_exec(&m));
+    EXPECT_STREQ(mount_mode_to_string(MOUNT_READ_WRITE_IMPLICIT), "read-write-implicit");
+    EXPECT_EQ(mount_mode_to_string(_MOUNT_MODE_MAX), nullptr);
+}
+
+TEST(MountPlan, APathRemembersTheOneBefore) {
+    MountEntry m = {};
+    m.path_const = "/etc";
+    EXPECT_STREQ(mount_entry_unprefixed_path(&m), "/etc");
+    mount_entry_consume_prefix(&m, strdup("/root/etc"));
+    EXPECT_STREQ(mount_entry_unprefixed_path(&m), "/etc");
+    mount_entry_consume_prefix(&m, strdup("/root/usr/etc"));
+    EXPECT_STREQ(mount_entry_unprefixed_path(&m), "/root/etc");
+    OwnedString text;
+    mount_entry_path_debug_string("/root", &m, Out(text));
+    EXPECT_STREQ(text.get(), "/usr/etc");
+    mount_entry_path_debug_string("/roo", &m, Out(text));
+    EXPECT_STREQ(text.get(), "/root/usr/etc");
+    mount_entry_done(&m);
+}

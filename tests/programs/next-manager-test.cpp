@@ -1,0 +1,178 @@
+// What users have from one manager and must find again with the next one.
+#include "libcorvane/cv-daemon/readiness-message.h"
+#include "tests/programs/manager-calls.h"
+#include "tests/support/private-bus.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+using testing::HasSubstr;
+
+// As sessions of users are.
+TEST(NextManager, KeepsScopesAndTheirProcesses) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.boot("");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            const pid_t process = fork();
+            if (process == 0)
+                execl("/bin/sleep", "sleep", "1000", nullptr);
+            call_manager("StartTransientUnit", "ssa(sv)a(sa(sv))", "session.scope", "fail", 1, "PIDs", "au",
+                         1, process, 0);
+        });
+        replace_manager(machine);
+        machine.inside([] {
+            EXPECT_NE(text_of_file("/sys/fs/cgroup/system.slice/session.scope/cgroup.procs"), "");
+            call_manager("StopUnit", "ss", "session.scope", "replace");
+        });
+        EXPECT_TRUE(machine.logs("session.scope: Deactivated successfully."));
+        machine.inside([] { EXPECT_NE(access("/sys/fs/cgroup/system.slice/session.scope", F_OK), 0); });
+    });
+}
+
+TEST(NextManager, ListensWhereTheOldOneDid) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("door.socket", "[Socket]\nListenFIFO=/srv/door\n");
+        machine.unit("door.service", "[Service]\nExecStart=/bin/sh -c 'cat <&3 > /srv/heard'\n");
+        machine.boot("door.socket");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        replace_manager(machine);
+        std::ofstream(machine.folder.path("door")) << "knock";
+        EXPECT_TRUE(machine.writes("heard", "knock"));
+    });
+}
+
+TEST(NextManager, KeepsStoredDescriptors) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("keeps.service",
+                     "[Service]\nNotifyAccess=all\nFileDescriptorStoreMax=2\nExecStart=/bin/sh -c "
+                     "'echo \"$$LISTEN_FDNAMES $$(cat <&3)\" >> /srv/kept; exec sleep 100'\n");
+        machine.boot("keeps.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.folder.file("note", "hello");
+        machine.inside([] {
+            std::ofstream("/sys/fs/cgroup/system.slice/keeps.service/cgroup.procs") << 0 << std::flush;
+            setenv("NOTIFY_SOCKET", "/run/corvane/notify", 1);
+            const int fd = open("/srv/note", O_RDONLY | O_CLOEXEC);
+            EXPECT_EQ(cv_pid_notify_with_fds(0, 0, "FDSTORE=1\nFDNAME=note", &fd, 1), 1);
+            EXPECT_GE(cv_notify_barrier(0, 5000000), 0);
+        });
+        replace_manager(machine);
+        machine.inside([] { call_manager("RestartUnit", "ss", "keeps.service", "replace"); });
+        EXPECT_TRUE(machine.writes("kept", "note hello\n"));
+    });
+}
+
+// Somebody else would get the number, and with it the files.
+TEST(NextManager, KeepsTheUsersThatItMade) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("guest.service", "[Service]\nType=exec\nDynamicUser=yes\nExecStart=/bin/sleep 100\n");
+        machine.boot("guest.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        const auto number = [&] {
+            machine.inside([] {
+                uint32_t uid = 0;
+                const OwnedMessage answer = call_manager("LookupDynamicUserByName", "s", "guest");
+                EXPECT_GT(cv_bus_message_read(answer.get(), "u", &uid), 0);
+                std::ofstream("/srv/uid") << uid;
+            });
+            return machine.text("uid");
+        };
+        const std::string first = number();
+        replace_manager(machine);
+        EXPECT_EQ(number(), first);
+        machine.inside([&] { call_manager("StopUnit", "ss", "guest.service", "replace"); });
+        machine.inside([&] {
+            const std::string lock = "/run/corvane/dynamic-uid/" + first;
+            for (int i = 0; i < 500 && access(lock.c_str(), F_OK) == 0; i++)
+                usleep(10000);
+            EXPECT_NE(access(lock.c_str(), F_OK), 0);
+        });
+    });
+}
+
+TEST(NextManager, KeepsTheEnvironmentAndTheLimitOfStarts) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("limited.service", "[Unit]\nStartLimitBurst=2\nStartLimitIntervalSec=1h\n"
+                                        "[Service]\nType=oneshot\nExecStart=/bin/true\n");
+        machine.unit("says.service", "[Service]\nType=oneshot\nExecStart=/bin/sh -c 'echo $A > /srv/says'\n");
+        machine.boot("limited.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.folder.file("log", "");
+        machine.inside([] {
+            call_manager("SetEnvironment", "as", 1, "A=b");
+            call_manager("StartUnit", "ss", "limited.service", "replace");
+        });
+        EXPECT_TRUE(machine.logs("limited.service/start finished"));
+        replace_manager(machine);
+        machine.inside([] {
+            call_manager("StartUnit", "ss", "says.service", "replace");
+            call_manager("StartUnit", "ss", "limited.service", "replace");
+        });
+        EXPECT_TRUE(machine.writes("says", "b"));
+        EXPECT_TRUE(machine.logs("limited.service: Start request repeated too quickly."));
+    });
+}
+
+// The service speaks while there is no manager, as a generator holds up the next one.
+TEST(NextManager, HearsWhatWasSaidBefore) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string folder = "/etc/corvane/system-generators", generator = folder + "/slow";
+        ASSERT_EQ(mkdir(folder.c_str(), 0755), 0);
+        std::ofstream(generator) << "#!/bin/sh\ntest -e /srv/slow || exit 0\ntouch $1/up\n"
+                                    "until test -e /srv/said; do sleep 0.05; done\n";
+        ASSERT_EQ(chmod(generator.c_str(), 0755), 0);
+        machine.unit("a.service",
+                     "[Service]\nType=notify\nNotifyAccess=all\nExecStart=/bin/sh -c '"
+                     "until test -e /run/corvane/generator/up; do sleep 0.05; done; " READY_SERVICE
+                     " & sleep 0.3; echo said > /srv/said; wait'\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.logs("a.service: Changed dead -> start"));
+        machine.folder.file("slow", "");
+        machine.send(SIGTERM);
+        EXPECT_TRUE(machine.logs("a.service: Changed start -> running"));
+    });
+}
+
+TEST(NextManager, KnowsWhoListensAndHolds) {
+    if (!PrivateBus().runs())
+        GTEST_SKIP() << "no message broker is installed";
+    in_small_machine([](SmallMachine &machine) {
+        add_broker(machine);
+        machine.unit("a.service", "[Service]\nType=oneshot\nExecStart=/bin/true\n");
+        machine.boot("dbus.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.folder.file("log", "");
+        machine.inside([&] {
+            const OwnedBus bus = connect_to_broker();
+            const auto call = [&](const char *member, const char *types, auto... values) {
+                int r = -1;
+                for (int i = 0; i < 300 && r < 0; i++, usleep(10000))
+                    r = cv_bus_call_method(bus.get(), "org.freedesktop.corvane1", "/org/freedesktop/corvane1",
+                                           "org.freedesktop.corvane1.Manager", member, nullptr, nullptr,
+                                           types, values...);
+                EXPECT_GE(r, 0) << member;
+            };
+            int heard = 0;
+            const auto hear = [](cv_bus_message *, void *n, cv_bus_error *) {
+                ++*static_cast<int *>(n);
+                return 0;
+            };
+            EXPECT_GE(cv_bus_match_signal(bus.get(), nullptr, nullptr, "/org/freedesktop/corvane1",
+                                          "org.freedesktop.corvane1.Manager", "JobRemoved", hear, &heard),
+                      0);
+            call("Subscribe", "");
+            call("RefUnit", "s", "a.service");
+            EXPECT_EQ(kill(1, SIGTERM), 0);
+            for (int i = 0; i < 500; i++, usleep(10000))
+                if (text_of_file("/srv/log").find("Successfully connected to API bus") != std::string::npos)
+                    break;
+            call_manager("StartUnit", "ss", "a.service", "replace");
+            for (int i = 0; i < 300 && heard == 0; i++, usleep(10000))
+                while (cv_bus_process(bus.get(), nullptr) > 0)
+                    ;
+            EXPECT_GT(heard, 0);
+            call("UnrefUnit", "s", "a.service");
+        });
+    });
+}
