@@ -1,5 +1,5 @@
 // Hash maps with keys that an outsider may choose: all three use the same keyed hash.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 
 #include <absl/container/flat_hash_map.h>
 #include <algorithm>

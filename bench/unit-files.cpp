@@ -1,6 +1,6 @@
 // The index of unit files, and the list with their states, beside merely reading the directories that they
 // lie in.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/units/unit-file-index.h"
 #include "basic/units/unit-search-paths.h"
 #include "shared/install/unit-enablement.h"

@@ -1,6 +1,6 @@
 #include "programs/executor/command-privileges.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/file-writing.h"
 #include "basic/log/log.h"
 #include "basic/process/capabilities.h"

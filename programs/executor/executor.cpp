@@ -29,9 +29,9 @@
 #include "programs/executor/standard-streams.h"
 #include "programs/executor/unit-directories.h"
 #include "shared/config/open-file-entries.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/labels/labelled-files.h"
-#include "shared/machine/group-making.h"
+#include "shared/machine/control-group-making.h"
 
 #include <getopt.h>
 #include <initializer_list>

@@ -33,7 +33,7 @@
 #include "programs/service-manager/machine-start.h"
 #include "programs/service-manager/manager-settings.h"
 #include "programs/service-manager/next-stage.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/machine/device-folder.h"
 

@@ -3,7 +3,7 @@
 #include "basic/cgroup/group-names.h"
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/placement.h"
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/extended-attributes.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-reading.h"

@@ -2,7 +2,7 @@
 // What killing and moving have in common: something is done to each process of a group, and then to the
 // groups below.
 #include "basic/cgroup/members.h"
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/io/streams.h"
 #include "basic/process/process-identity.h"
 #include "basic/text/string-vector.h"

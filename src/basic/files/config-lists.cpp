@@ -1,6 +1,6 @@
 #include "basic/files/config-lists.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/directory-entries.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/safe-lookup.h"

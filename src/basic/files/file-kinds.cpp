@@ -1,6 +1,6 @@
 #include "basic/files/file-kinds.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/files/file-identity.h"
 #include "basic/files/file-opening.h"
 #include "basic/files/filesystem-names.h"

@@ -1,6 +1,6 @@
 #include "basic/net/ip-address.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/random/random-source.h"
 #include "basic/text/text-edit.h"

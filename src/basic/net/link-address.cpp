@@ -1,6 +1,6 @@
 #include "basic/net/link-address.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/net/ip-address.h"
 #include "basic/text/binary-text.h"
 #include "basic/text/text-edit.h"

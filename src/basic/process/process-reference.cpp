@@ -1,6 +1,6 @@
 #include "basic/process/process-reference.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/files/file-reading.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/io/descriptor.h"

@@ -1,6 +1,6 @@
 #include "basic/terminal/locale-names.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/directory-entries.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"

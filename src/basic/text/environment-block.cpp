@@ -1,7 +1,7 @@
 #include "basic/text/environment-block.h"
 
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/process/process-identity.h"

@@ -1,6 +1,6 @@
 #include "basic/text/string-vector.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/io/streams.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/text-edit.h"

@@ -1,6 +1,6 @@
 #include "basic/units/unit-file-index.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/directory-entries.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/link-targets.h"

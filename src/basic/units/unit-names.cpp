@@ -1,6 +1,6 @@
 #include "basic/units/unit-names.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/files/device-paths.h"
 #include "basic/log/log.h"
 #include "basic/text/binary-text.h"

@@ -1,6 +1,6 @@
 #include "basic/users/user-identity.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"

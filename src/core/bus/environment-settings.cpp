@@ -11,7 +11,7 @@
 #include "core/bus/execution-settings.h"
 #include "core/execution/execution-queries.h"
 #include "core/settings/setting-parsers.h"
-#include "shared/secrets/credential-names.h"
+#include "shared/credentials/credential-names.h"
 
 #include <algorithm>
 

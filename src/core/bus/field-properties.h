@@ -7,7 +7,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/cv-bus-vtable.h"
 #include "shared/bus/property-values.h"
-#include "shared/containers/bit-sets.h"
+#include "shared/collections/bit-sets.h"
 
 #include <stddef.h>
 #include <type_traits>

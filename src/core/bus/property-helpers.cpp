@@ -13,7 +13,7 @@
 #include "core/units/activation-details.h"
 #include "core/units/unit-dependencies.h"
 #include "fundamental/result.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 #include "shared/images/partition-designators.h"
 
 #include <fcntl.h>

@@ -15,7 +15,7 @@
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
 #include "shared/images/image-policy.h"
-#include "shared/mounts/namespace-mounts.h"
+#include "shared/images/namespace-mounts.h"
 
 #include <fcntl.h>
 #include <linux/capability.h>

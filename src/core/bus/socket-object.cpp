@@ -1,5 +1,5 @@
 // Socket units on the bus.
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/text/paths.h"
@@ -11,7 +11,7 @@
 #include "core/bus/unit-settings.h"
 #include "core/control-groups/cgroup-realization.h"
 #include "core/unit-types/socket.h"
-#include "shared/net/address-names.h"
+#include "basic/net/protocol-names.h"
 #include "shared/net/address-text.h"
 
 #include <netinet/in.h>

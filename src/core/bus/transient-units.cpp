@@ -15,7 +15,7 @@
 #include "core/units/unit-dependencies.h"
 #include "core/units/unit-starting.h"
 #include "core/units/unit-states.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 
 #include <linux/capability.h>
 

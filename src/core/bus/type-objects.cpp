@@ -1,6 +1,6 @@
 // What mounts, swap areas, timers, paths, automounts, devices, slices and targets show on the bus, and the
 // settings that new ones take. Services, sockets and scopes have files of their own.
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"

@@ -1,7 +1,7 @@
 // What every unit shows on the bus.
 #include "core/bus/unit-object.h"
 
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
@@ -24,8 +24,8 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-error.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/config/start-conditions.h"
-#include "shared/containers/bit-sets.h"
+#include "shared/conditions/start-conditions.h"
+#include "shared/collections/bit-sets.h"
 
 int bus_unit_validate_load_state(Unit *u, cv_bus_error *error) {
     check(u);

@@ -5,9 +5,9 @@
 #include "core/control-groups/device-program.h"
 #include "core/control-groups/foreign-programs.h"
 #include "core/control-groups/socket-programs.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 #include "shared/confinement/bpf-programs.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 
 static int install_firewall(Unit *u) {
     const int r = bpf_firewall_compile(u);
@@ -45,7 +45,7 @@ static constexpr struct {
      [](Unit *u) {
          remove_links(u->programs.restrict_ifaces_ingress_bpf_link,
                       u->programs.restrict_ifaces_egress_bpf_link,
-                      u->programs.initial_restric_ifaces_link_fds);
+                      u->programs.initial_restrict_ifaces_link_fds);
      }},
 };
 

@@ -12,9 +12,9 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
-#include "shared/btrfs/btrfs-subvolumes.h"
-#include "shared/images/block-devices.h"
-#include "shared/machine/group-making.h"
+#include "shared/files/btrfs-subvolumes.h"
+#include "shared/disks/block-devices.h"
+#include "shared/machine/control-group-making.h"
 
 #include <algorithm>
 #include <fcntl.h>

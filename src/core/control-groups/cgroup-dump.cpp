@@ -12,7 +12,7 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/confinement/bpf-programs.h"
-#include "shared/net/address-names.h"
+#include "basic/net/protocol-names.h"
 #include "shared/net/address-prefixes.h"
 
 #include <utility>

@@ -21,7 +21,7 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
-#include "shared/machine/group-making.h"
+#include "shared/machine/control-group-making.h"
 
 #include <sys/inotify.h>
 #include <unistd.h>

@@ -2,7 +2,7 @@
 
 #include "basic/cgroup/attributes.h"
 #include "basic/cgroup/layout.h"
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-resources.h"
 #include "core/control-groups/cgroup-attributes.h"

@@ -2,15 +2,15 @@
 // Every setting of a unit that its control group carries out: accounting, limits, devices, addresses and
 // memory pressure.
 #include "basic/cgroup/group-names.h"
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
 #include "basic/text/name-table.h"
 #include "basic/time/time-values.h"
 #include "core/units/unit.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
-#include "shared/containers/bit-sets.h"
-#include "shared/machine/group-making.h"
+#include "shared/collections/bit-sets.h"
+#include "shared/machine/control-group-making.h"
 #include "shared/packet-filter/firewall-sets.h"
 
 #include <stdint.h>

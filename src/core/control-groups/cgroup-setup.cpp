@@ -12,7 +12,7 @@
 #include "core/control-groups/socket-programs.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/machine/group-making.h"
+#include "shared/machine/control-group-making.h"
 
 #include <fcntl.h>
 #include <initializer_list>

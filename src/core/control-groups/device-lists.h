@@ -1,7 +1,7 @@
 #pragma once
 // Lists of devices that have numbers of their own: CGroupIODeviceWeight and its like. Each item owns its
 // path, and the newest comes first.
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/cgroup-settings.h"
 

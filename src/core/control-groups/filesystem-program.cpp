@@ -5,7 +5,7 @@
 #include "core/control-groups/socket-programs.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 #include "shared/labels/security-modules.h"
 
 extern "C" const char filesystem_restriction_file[], filesystem_restriction_file_end[];

@@ -1,7 +1,7 @@
 #pragma once
 // What the kernel runs for a unit's control group: programs, the maps that they read and fill, and links that
 // hold programs to the group.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 
 #include <errno.h>
 
@@ -21,5 +21,5 @@ struct GroupPrograms {
     BPFProgram *bpf_device_control_installed;
     bpf_link *ipv4_socket_bind_link, *ipv6_socket_bind_link;
     bpf_link *restrict_ifaces_ingress_bpf_link, *restrict_ifaces_egress_bpf_link;
-    FDSet *initial_socket_bind_link_fds, *initial_restric_ifaces_link_fds;
+    FDSet *initial_socket_bind_link_fds, *initial_restrict_ifaces_link_fds;
 };

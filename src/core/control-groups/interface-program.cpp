@@ -8,7 +8,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-netlink/link-helpers.h"
 #include "libcorvane/cv-netlink/netlink-connection.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 
 #include <algorithm>
 
@@ -121,20 +121,20 @@ int restrict_network_interfaces_install(Unit *u) {
     // The old list held until here, whichever manager program made it.
     replace_link(&u->programs.restrict_ifaces_ingress_bpf_link, ingress);
     replace_link(&u->programs.restrict_ifaces_egress_bpf_link, egress);
-    u->programs.initial_restric_ifaces_link_fds = fdset_free(u->programs.initial_restric_ifaces_link_fds);
+    u->programs.initial_restrict_ifaces_link_fds = fdset_free(u->programs.initial_restrict_ifaces_link_fds);
     return 0;
 }
 
 int serialize_restrict_network_interfaces(Unit *u, FILE *f, FDSet *fds) {
     check(u);
-    return serialize_links(f, fds, u->programs.initial_restric_ifaces_link_fds,
+    return serialize_links(f, fds, u->programs.initial_restrict_ifaces_link_fds,
                            {{"restrict-ifaces-bpf-fd", u->programs.restrict_ifaces_ingress_bpf_link},
                             {"restrict-ifaces-bpf-fd", u->programs.restrict_ifaces_egress_bpf_link}});
 }
 
 int restrict_network_interfaces_add_initial_link_fd(Unit *u, int fd) {
     check(u);
-    const int r = keep_inherited_link(&u->programs.initial_restric_ifaces_link_fds, fd);
+    const int r = keep_inherited_link(&u->programs.initial_restrict_ifaces_link_fds, fd);
     return r < 0
                ? log_unit_error_errno(
                      u, r,

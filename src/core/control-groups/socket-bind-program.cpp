@@ -7,7 +7,7 @@
 #include "core/control-groups/socket-programs.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 
 #include <algorithm>
 

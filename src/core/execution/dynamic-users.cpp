@@ -1,6 +1,6 @@
 #include "core/execution/dynamic-users.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/files/file-locks.h"
 #include "basic/files/line-reading.h"
 #include "basic/io/descriptor.h"
@@ -15,8 +15,8 @@
 #include "basic/users/user-identity.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/state/state-lines.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/users/ipc-removal.h"
 #include "shared/users/name-cache.h"
 

@@ -1,6 +1,6 @@
 #include "core/execution/execution-dump.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/log/log-names.h"
 #include "basic/process/io-priority.h"
 #include "basic/process/namespace-names.h"

@@ -1,6 +1,6 @@
 #include "core/execution/execution-queries.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/ownership.h"

@@ -2,8 +2,8 @@
 // How a unit runs commands: its settings, its command lines, what one start of a command adds to them, and
 // what its processes share while they run.
 #include "basic/cgroup/group-names.h"
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
 #include "basic/identifier-type.h"
 #include "basic/process/namespace-entry.h"
 #include "basic/system/system-facts.h"
@@ -12,7 +12,7 @@
 #include "core/sandbox/sandbox-records.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
-#include "shared/containers/bit-sets.h"
+#include "shared/collections/bit-sets.h"
 #include "shared/machine/numa-nodes.h"
 #include "shared/process/directory-runs.h"
 

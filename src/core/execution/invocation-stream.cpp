@@ -1,6 +1,6 @@
 #include "core/execution/invocation-stream.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/io/descriptor.h"
 #include "basic/process/descriptor-sweep.h"
 #include "basic/text/text-edit.h"

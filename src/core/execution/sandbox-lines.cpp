@@ -1,6 +1,6 @@
 #include "core/execution/sandbox-lines.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/system/kernel-names.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"

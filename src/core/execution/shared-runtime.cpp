@@ -1,6 +1,6 @@
 #include "core/execution/shared-runtime.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -10,8 +10,8 @@
 #include "core/sandbox/private-folders.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/state/state-lines.h"
+#include "shared/collections/descriptor-set.h"
 
 #include <algorithm>
 #include <iterator>

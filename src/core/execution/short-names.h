@@ -1,6 +1,6 @@
 #pragma once
 // Names that hold a unit's name fit where they must: what is too long ends in digits of its hash.
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/text-basics.h"
 

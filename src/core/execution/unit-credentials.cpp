@@ -31,7 +31,7 @@
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/credentials-filesystem.h"
 #include "shared/mounts/mounting.h"
-#include "shared/secrets/credential-names.h"
+#include "shared/credentials/credential-names.h"
 #include "shared/secrets/encrypted-credentials.h"
 
 #include <algorithm>

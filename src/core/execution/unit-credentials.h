@@ -1,6 +1,6 @@
 #pragma once
 // Secrets and settings that the manager puts into a directory that only the unit's processes can read.
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "core/execution/execution-records.h"
 #include "core/units/unit.h"
 

@@ -396,7 +396,7 @@ static void start_on_failure(Unit *u) {
 
 static void follow_end(const Ended &ended) {
     Unit *u = ended.unit;
-    const bool fails_itself = UNIT_VTABLE(u)->job_ended && UNIT_VTABLE(u)->job_ended(u);
+    const bool fails_itself = UNIT_VTABLE(u)->fails_with_job && UNIT_VTABLE(u)->fails_with_job(u);
     // The unit's state may stay as it is, so nobody else would tell those who wait for the failure.
     if (IN_SET(ended.result, JOB_TIMEOUT, JOB_DEPENDENCY)) {
         log_struct(LOG_NOTICE, "JOB_TYPE=%s", job_type_to_string(ended.type), "JOB_RESULT=%s",

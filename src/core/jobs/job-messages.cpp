@@ -10,7 +10,7 @@
 #include "core/units/unit-messages.h"
 #include "core/units/unit-starting.h"
 #include "core/units/unit-states.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 
 #define BRIGHT_YELLOW "\033[0;1;38;5;185m"
 #define GREEN "\033[0;32m"

@@ -6,7 +6,7 @@
 #include "core/jobs/job-life.h"
 #include "core/units/activation-details.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 
 int job_serialize(Job *j, FILE *f) {
     (void) serialize_item_format(f, "job-id", "%u", j->id);

@@ -2,7 +2,7 @@
 // A job is one operation on one unit that waits its turn or is at work. Jobs are made inside of a
 // transaction, which makes one request into a consistent set of them, and belong to the manager once they are
 // installed.
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/time/time-units.h"
 #include "basic/units/unit-kinds.h"
 #include "core/jobs/job-kinds.h"

@@ -1,6 +1,6 @@
 #pragma once
 // One request with every job that its dependencies call for. Nothing changes before it is activated.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "core/jobs/job.h"
 #include "fundamental/flags.h"
 #include "fundamental/ownership.h"

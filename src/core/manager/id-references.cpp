@@ -2,7 +2,7 @@
 
 #include "basic/log/log.h"
 #include "basic/users/user-identity.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 #include "shared/users/ipc-removal.h"
 
 #include <stdint.h>

@@ -7,7 +7,8 @@
 #include "core/bus/varlink-services.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
-#include "core/manager/agent-channels.h"
+#include "core/manager/control-group-agent.h"
+#include "core/manager/user-lookups.h"
 #include "core/manager/all-units.h"
 #include "core/manager/essential-services.h"
 #include "core/manager/generators.h"
@@ -18,7 +19,7 @@
 #include "core/manager/notify-socket.h"
 #include "core/units/unit-loading.h"
 #include "fundamental/result.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/files/tree-removal.h"
 #include "shared/install/unit-presets.h"
 

@@ -15,7 +15,8 @@
 #include "core/control-groups/socket-programs.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
-#include "core/manager/agent-channels.h"
+#include "core/manager/control-group-agent.h"
+#include "core/manager/user-lookups.h"
 #include "core/manager/all-units.h"
 #include "core/manager/generators.h"
 #include "core/manager/id-references.h"
@@ -27,8 +28,8 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-state-lines.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/state/state-lines.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/varlink/varlink-listen.h"
 
 #include <initializer_list>

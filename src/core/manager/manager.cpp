@@ -27,7 +27,7 @@
 #include "shared/boot-loader/boot-times.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/packet-filter/firewall-context.h"
-#include "shared/secrets/credential-names.h"
+#include "shared/credentials/credential-names.h"
 
 #include <fcntl.h>
 #include <initializer_list>

@@ -1,8 +1,8 @@
 #pragma once
 // The manager owns everything that is known of one scope: units, jobs, the queues that its loop works off,
 // the event sources, the settings and the connections.
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/priority-queue.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/priority-queue.h"
 #include "basic/system/system-facts.h"
 #include "basic/text/name-table.h"
 #include "basic/time/rate-limit.h"

@@ -13,7 +13,7 @@
 #include "basic/text/text-escape.h"
 #include "core/manager/process-units.h"
 #include "fundamental/result.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/labels/selinux-labels.h"
 

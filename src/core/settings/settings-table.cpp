@@ -12,7 +12,7 @@
 #include "core/unit-types/timer.h"
 #include "fundamental/check.h"
 #include "fundamental/text-basics.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 #include "shared/images/image-policy.h"
 #include "shared/net/address-prefixes.h"
 

@@ -17,7 +17,7 @@
 #include "core/units/unit-dependencies.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-names.h"
-#include "shared/net/address-names.h"
+#include "basic/net/protocol-names.h"
 #include "shared/net/address-text.h"
 
 NAME_PARSER(service_type, ServiceType, service_type_from_string, "Failed to parse service type, ignoring: %s")

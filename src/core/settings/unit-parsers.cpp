@@ -10,7 +10,7 @@
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-dependencies.h"
 #include "fundamental/result.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 
 bool contains_instance_specifier_superset(const char *s) {
     check(s);

@@ -3,7 +3,7 @@
 #include "core/execution/command-hand-off.h"
 #include "core/execution/execution-queries.h"
 #include "core/manager/manager.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-processes.h"
 #include "fundamental/result.h"

@@ -10,7 +10,7 @@
 #include "basic/text/word-split.h"
 #include "basic/units/unit-names.h"
 #include "core/manager/manager-jobs.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/unit-types/swap.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"

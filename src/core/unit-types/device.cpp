@@ -5,7 +5,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"
 #include "basic/units/unit-names.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "core/units/unit-queues.h"
@@ -13,7 +13,7 @@
 #include "libcorvane/cv-device/device-event.h"
 #include "libcorvane/cv-device/device-log.h"
 #include "libcorvane/cv-device/device-manager.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 
 #include <iterator>
 

@@ -13,7 +13,7 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
 #include "fundamental/error-classes.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/fstab-options.h"
 

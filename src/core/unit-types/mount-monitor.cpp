@@ -9,7 +9,7 @@
 #include "core/jobs/job-life.h"
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/device.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"

@@ -12,14 +12,14 @@
 #include "core/bus/unit-settings.h"
 #include "core/jobs/job-life.h"
 #include "core/manager/manager-jobs.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 #include "shared/labels/labelled-files.h"
 
 #include <initializer_list>
@@ -269,7 +269,7 @@ static void path_trigger_notify(Unit *u, Unit *other) {
 }
 
 // What happened while the path unit was about to stop counts when it goes on after all.
-static bool path_job_ended(Unit *u) {
+static bool path_fails_with_job(Unit *u) {
     const Path *p = as<Path>(u);
     for (const PathSpec *s : specs_of(p))
         if (s->event_source)
@@ -468,7 +468,7 @@ constinit const UnitVTable path_vtable = {
     .reset_failed = path_reset_failed,
     .bus_set_property = bus_path_set_property,
     .trigger_notify = path_trigger_notify,
-    .job_ended = path_job_ended,
+    .fails_with_job = path_fails_with_job,
     .can_start = path_can_start,
     .can_transient = true,
     .can_trigger = true,

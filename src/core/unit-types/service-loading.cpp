@@ -4,7 +4,7 @@
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "core/unit-types/service-steps.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-bus-names.h"
 #include "core/units/unit-loading.h"

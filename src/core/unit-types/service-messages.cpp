@@ -9,7 +9,7 @@
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/service-steps.h"
 #include "core/units/unit-queues.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 
 #include <inttypes.h>
 #include <sys/socket.h>

@@ -3,7 +3,7 @@
 #include "basic/random/random-source.h"
 #include "basic/time/time-values.h"
 #include "core/unit-types/service-steps.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-starting.h"

@@ -10,10 +10,10 @@
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/service-steps.h"
 #include "core/unit-types/socket.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/state/state-lines.h"
+#include "shared/collections/descriptor-set.h"
 
 #include <initializer_list>
 #include <inttypes.h>

@@ -255,7 +255,7 @@ void service_enter_restart(Service *s) {
 
 // The job of a restart may end without a start, as when a required unit fails: then nothing else is to come.
 // A stop that held up a restart may end without having stopped anything: then the restart is due.
-bool service_job_ended(Unit *u) {
+bool service_fails_with_job(Unit *u) {
     Service *s = as<Service>(u);
     const bool was_held_up = s->state == SERVICE_AUTO_RESTART &&
                              service_restart_usec_next(s) != USEC_INFINITY &&

@@ -8,7 +8,7 @@
 #include "core/execution/execution-queries.h"
 #include "core/unit-types/control-processes.h"
 #include "core/unit-types/service-steps.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/unit-bus-names.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-processes.h"
@@ -301,7 +301,7 @@ constinit const UnitVTable service_vtable = {
     .bus_name_owner_change = service_bus_name_owner_change,
     .bus_set_property = bus_service_set_property,
     .bus_commit_properties = bus_service_commit_properties,
-    .job_ended = service_job_ended,
+    .fails_with_job = service_fails_with_job,
     .get_timeout = [](Unit *u, usec_t *ret) { return time_of_timer(as<Service>(u), ret); },
     .get_timeout_start_usec = [](Unit *u) { return as<Service>(u)->timeout_start_usec; },
     .main_pid = service_main_pid,

@@ -8,13 +8,13 @@
 #include "core/control-groups/cgroup-realization.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 
 static constexpr StateTable<SliceState, _SLICE_STATE_MAX> states{{
     {SLICE_DEAD, UNIT_INACTIVE},

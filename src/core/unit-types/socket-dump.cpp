@@ -6,7 +6,7 @@
 #include "core/execution/execution-dump.h"
 #include "core/unit-types/socket-steps.h"
 #include "core/units/dump-lines.h"
-#include "shared/net/address-names.h"
+#include "basic/net/protocol-names.h"
 
 static void dump_options(const Socket *s, const DumpLines &line) {
     line.text_or_none("BindIPv6Only", socket_address_bind_ipv6_only_to_string(s->bind_ipv6_only));

@@ -7,8 +7,8 @@
 #include "basic/text/word-split.h"
 #include "core/unit-types/control-processes.h"
 #include "core/unit-types/socket-steps.h"
-#include "shared/config/state-lines.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/state/state-lines.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/net/address-text.h"
 
 #include <inttypes.h>

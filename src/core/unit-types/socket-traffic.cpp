@@ -1,6 +1,6 @@
 // What happens when somebody calls: the one service of the unit takes all ports, or each connection gets an
 // instance of its own.
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"

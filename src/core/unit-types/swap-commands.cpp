@@ -7,7 +7,7 @@
 #include "core/unit-types/control-processes.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 #include "shared/mounts/fstab-options.h"
 
 void swap_cycle_clear(Swap *s) {

@@ -2,7 +2,7 @@
 // its device.
 #include "core/unit-types/swap.h"
 
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/files/line-reading.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
@@ -13,7 +13,7 @@
 #include "basic/units/unit-names.h"
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/device.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"

@@ -1,12 +1,12 @@
 #include "core/unit-types/target.h"
 
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 
 static constexpr StateTable<TargetState, _TARGET_STATE_MAX> states{{
     {TARGET_DEAD, UNIT_INACTIVE},

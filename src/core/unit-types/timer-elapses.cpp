@@ -1,7 +1,7 @@
 // When a timer elapses next, and the file that remembers its last time over boots.
 #include "core/unit-types/timer.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/files/making-and-removing.h"
 #include "basic/log/log.h"
 #include "basic/random/random-source.h"
@@ -10,7 +10,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/user-identity.h"
 #include "core/manager/manager.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/implicit-dependencies.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"

@@ -8,12 +8,12 @@
 #include "core/bus/unit-settings.h"
 #include "core/jobs/job-life.h"
 #include "core/manager/manager-jobs.h"
-#include "core/unit-types/state-tables.h"
+#include "core/unit-types/common-steps.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "core/units/unit-starting.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 
 #include <initializer_list>
 #include <utility>
@@ -169,7 +169,7 @@ void timer_enter_running(Timer *t) {
 }
 
 // A time that came while the timer was about to stop is due when it goes on after all.
-static bool timer_job_ended(Unit *u) {
+static bool timer_fails_with_job(Unit *u) {
     const Timer *t = as<Timer>(u);
     if (t->state == TIMER_WAITING && !u->job) {
         if (t->monotonic_event_source && t->next_elapse_monotonic_or_boottime > 0)
@@ -431,7 +431,7 @@ constinit const UnitVTable timer_vtable = {
     .reset_failed = timer_reset_failed,
     .bus_set_property = bus_timer_set_property,
     .trigger_notify = timer_trigger_notify,
-    .job_ended = timer_job_ended,
+    .fails_with_job = timer_fails_with_job,
     .time_change = timer_time_change,
     .timezone_change = timer_timezone_change,
     .can_start = timer_can_start,

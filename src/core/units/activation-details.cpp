@@ -4,7 +4,7 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 
 #include <limits.h>
 

@@ -5,7 +5,7 @@
 #include "basic/time/time-values.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/text-basics.h"
-#include "shared/containers/bit-sets.h"
+#include "shared/collections/bit-sets.h"
 
 #include <concepts>
 #include <stdarg.h>

@@ -9,7 +9,7 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 
 #include <initializer_list>
 #include <iterator>

@@ -28,9 +28,9 @@
 #include "core/units/unit-state-files.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/config/state-lines.h"
-#include "shared/containers/descriptor-set.h"
-#include "shared/machine/group-making.h"
+#include "shared/state/state-lines.h"
+#include "shared/collections/descriptor-set.h"
+#include "shared/machine/control-group-making.h"
 #include "shared/packet-filter/firewall-context.h"
 #include "shared/process/exit-codes.h"
 

@@ -21,7 +21,7 @@
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 
 #include <initializer_list>
 

@@ -10,7 +10,7 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 
 // ---- What must hold before a start ----
 

@@ -16,7 +16,7 @@
 #include "core/units/unit-execution.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 
 #include <initializer_list>
 #include <string.h>

@@ -13,6 +13,7 @@
 #include "core/units/unit-processes.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-state-files.h"
+#include "core/units/used-resources.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-error.h"
 

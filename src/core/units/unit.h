@@ -2,8 +2,8 @@
 // A unit is one thing that the manager supervises. Every type's object begins with this head; what a type
 // does in its own way is reached through its table of operations.
 #include "basic/cgroup/group-names.h"
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
 #include "basic/identifier-type.h"
 #include "basic/log/log.h"
 #include "basic/text/name-table.h"
@@ -277,7 +277,7 @@ struct UnitVTable {
     int (*following_set)(Unit *u, Set **ret);
     void (*trigger_notify)(Unit *u, Unit *trigger);
     // Whether the unit will fail for it. Maybe in the middle of a transaction: nothing may change yet.
-    bool (*job_ended)(Unit *u);
+    bool (*fails_with_job)(Unit *u);
     void (*time_change)(Unit *u);
     void (*timezone_change)(Unit *u);
     int (*get_timeout)(Unit *u, usec_t *ret_timeout);

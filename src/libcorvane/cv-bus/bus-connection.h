@@ -1,8 +1,8 @@
 #pragma once
 // The record behind a connection, and what the library's files call of each other on it.
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
-#include "basic/containers/priority-queue.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
+#include "basic/collections/priority-queue.h"
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-address.h"
 #include "basic/system/system-facts.h"

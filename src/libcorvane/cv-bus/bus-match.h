@@ -1,8 +1,8 @@
 #pragma once
 // Match rules, such as type='signal',member='NameOwnerChanged', and the tree of them that each message runs
 // through: rules that begin alike share its branches, and exact values are found by hash.
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
 #include "libcorvane/cv-bus/cv-bus.h"
 
 enum BusMatchNodeType : int {

@@ -1,7 +1,7 @@
 #pragma once
 // The tree of objects that a connection publishes: one node for each path with a registration and for the
 // paths above it. Fallback registrations serve everything below their path, too.
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"

@@ -1,6 +1,6 @@
 #pragma once
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
 #include "libcorvane/cv-bus/cv-bus.h"
 
 struct cv_bus_track {

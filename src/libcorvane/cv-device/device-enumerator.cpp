@@ -1,7 +1,7 @@
 #include "libcorvane/cv-device/device-enumerator.h"
 
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/priority-queue.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/priority-queue.h"
 #include "basic/files/directory-entries.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"

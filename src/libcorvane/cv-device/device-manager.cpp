@@ -1,6 +1,6 @@
 #include "libcorvane/cv-device/device-manager.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/files/environment-files.h"
 #include "basic/files/file-kinds.h"
 #include "basic/log/log-records.h"

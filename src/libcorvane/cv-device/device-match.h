@@ -1,6 +1,6 @@
 #pragma once
 // Filters over devices that enumerators and monitors share: attributes by patterns, and places in the tree.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "fundamental/api.h"
 
 struct cv_device;

@@ -1,7 +1,7 @@
 #pragma once
 // The form in which the device manager passes events on: a head that a socket filter can judge, then the
 // properties.
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 
 #include <endian.h>
 #include <stdint.h>

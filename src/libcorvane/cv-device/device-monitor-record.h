@@ -1,6 +1,6 @@
 #pragma once
 // The record of a monitor, and its messages.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-address.h"
 #include "basic/users/uid-range.h"

@@ -1,6 +1,6 @@
 #pragma once
 // The record behind a device, what fills it, and what the device manager does with it.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/text/string-vector.h"
 #include "basic/time/time-units.h"
 #include "libcorvane/cv-device/device-log.h"

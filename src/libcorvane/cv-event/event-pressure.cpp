@@ -1,6 +1,6 @@
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/placement.h"
-#include "basic/containers/tile-pool.h"
+#include "basic/collections/tile-pool.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/log/log-records.h"

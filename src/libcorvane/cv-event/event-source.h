@@ -1,8 +1,8 @@
 #pragma once
 // The records behind the event loop and what its files call of each other.
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
-#include "basic/containers/priority-queue.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
+#include "basic/collections/priority-queue.h"
 #include "basic/io/descriptor.h"
 #include "basic/process/process-identity.h"
 #include "basic/time/rate-limit.h"

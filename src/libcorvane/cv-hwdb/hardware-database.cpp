@@ -1,6 +1,6 @@
 #include "libcorvane/cv-hwdb/hardware-database.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"

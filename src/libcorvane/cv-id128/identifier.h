@@ -1,7 +1,7 @@
 #pragma once
 // 128-bit identifiers: of the machine, of this boot and of one run of a service, random ones, and ones
 // derived for a single application. They are written as 32 hexadecimal digits or in the groups of a UUID.
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/identifier-type.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"

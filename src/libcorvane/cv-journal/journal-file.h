@@ -9,8 +9,8 @@
 //
 // One thread works with a file; only its closing may go on in another, see
 // shared/journal-files/file-archiving.h.
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/priority-queue.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/priority-queue.h"
 #include "basic/io/compression.h"
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"

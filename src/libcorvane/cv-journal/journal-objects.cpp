@@ -1,6 +1,6 @@
 #include "libcorvane/cv-journal/journal-objects.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/log/log.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"

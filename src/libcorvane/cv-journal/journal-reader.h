@@ -1,7 +1,7 @@
 #pragma once
 // The reader of the journal from inside, see cv-journal.h for its use. The files that it reads are one set;
 // every step asks each of them for its next entry and takes the one that comes first.
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "libcorvane/cv-journal/cv-journal.h"
 #include "libcorvane/cv-journal/entry-search.h"
 #include "libcorvane/cv-journal/journal-file.h"

@@ -1,7 +1,7 @@
 #include "libcorvane/cv-journal/mapped-files.h"
 
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
 #include "basic/log/log.h"
 #include "basic/process/mapped-faults.h"
 #include "fundamental/check.h"

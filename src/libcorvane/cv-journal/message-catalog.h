@@ -1,7 +1,7 @@
 #pragma once
 // Explanations of log messages, by the message's id and the reader's language. Source files are compiled into
 // one database.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/identifier-type.h"
 #include "fundamental/api.h"
 

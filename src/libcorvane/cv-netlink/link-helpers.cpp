@@ -1,6 +1,6 @@
 #include "libcorvane/cv-netlink/link-helpers.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/numbers/number-parse.h"

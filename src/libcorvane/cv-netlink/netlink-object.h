@@ -1,8 +1,8 @@
 #pragma once
 // The connection and its slots as the sources in this folder share them.
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
-#include "basic/containers/priority-queue.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
+#include "basic/collections/priority-queue.h"
 #include "basic/net/socket-address.h"
 #include "basic/time/time-units.h"
 #include "libcorvane/cv-netlink/netlink-connection.h"

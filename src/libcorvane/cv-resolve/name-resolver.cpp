@@ -1,6 +1,6 @@
 #include "libcorvane/cv-resolve/name-resolver.h"
 
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"

@@ -1,6 +1,6 @@
 #include "shared/boot-loader/boot-entries.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/system/firmware-variables.h"
 #include "basic/text/name-table.h"

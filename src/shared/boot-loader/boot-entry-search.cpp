@@ -1,5 +1,5 @@
 // Finds the entries on the partitions that the boot loader reads.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/directory-entries.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/safe-lookup.h"

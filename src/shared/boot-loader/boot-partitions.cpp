@@ -19,9 +19,9 @@
 #include "libcorvane/cv-device/device-names.h"
 #include "libcorvane/cv-device/device.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/btrfs/btrfs-subvolumes.h"
-#include "shared/images/block-devices.h"
-#include "shared/images/partition-probe.h"
+#include "shared/files/btrfs-subvolumes.h"
+#include "shared/disks/block-devices.h"
+#include "shared/disks/partition-probe.h"
 #include "shared/mounts/mounting.h"
 
 #include <algorithm>

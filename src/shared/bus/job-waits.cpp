@@ -1,6 +1,6 @@
 #include "shared/bus/job-waits.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"

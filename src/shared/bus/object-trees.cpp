@@ -1,6 +1,6 @@
 #include "shared/bus/object-trees.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"

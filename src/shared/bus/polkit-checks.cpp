@@ -1,6 +1,6 @@
 #include "shared/bus/polkit-checks.h"
 
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/log/log.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"

@@ -8,7 +8,7 @@
 //     if (r <= 0)
 //         return r < 0 ? r : 1; // 0: the handler is called again with the same message once polkit has
 //         answered
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "libcorvane/cv-bus/cv-bus.h"
 
 #include <sys/types.h>

@@ -1,7 +1,7 @@
 #pragma once
 // Prints the properties of a bus object as lines of name, "=" and value. Names tell what numbers mean: a
 // time, a mode, a limit that isn't set.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "fundamental/flags.h"
 #include "libcorvane/cv-bus/cv-bus.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 // Getters and setters for properties that are plain fields of the published object.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "libcorvane/cv-bus/cv-bus.h"
 
 #define CV_PROPERTY_GETTER(name)                                                                             \

@@ -12,8 +12,8 @@
 #include "shared/confinement/secure-bits.h"
 #include "shared/confinement/system-call-filters.h"
 #include "shared/core-dumps/core-dumps.h"
-#include "shared/machine/group-making.h"
-#include "shared/net/address-names.h"
+#include "shared/machine/control-group-making.h"
+#include "basic/net/protocol-names.h"
 
 int append_listed(std::span<const SettingNames> settings, cv_bus_message *m, const char *name,
                   const char *value) {

@@ -4,7 +4,7 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/word-split.h"
 #include "libcorvane/cv-bus/cv-bus.h"
-#include "shared/containers/bit-sets.h"
+#include "shared/collections/bit-sets.h"
 
 #include <initializer_list>
 #include <span>

@@ -4,7 +4,7 @@
 #include "basic/time/time-parse.h"
 #include "shared/bus/setting-encoders.h"
 #include "shared/bus/unit-assignments.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 
 // ---- Every unit ----
 

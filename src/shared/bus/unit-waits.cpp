@@ -1,6 +1,6 @@
 #include "shared/bus/unit-waits.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-names.h"

@@ -1,6 +1,6 @@
 #include "shared/config/config-files.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/line-reading.h"

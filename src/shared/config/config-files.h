@@ -1,7 +1,7 @@
 #pragma once
 // Reads configuration files: sections in brackets and assignments, which a table or a lookup function leads
 // to their parsers. A file's drop-ins are read after it, so that later assignments win.
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/files/config-lists.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/log/log-records.h"

@@ -1,6 +1,6 @@
 #include "shared/config/config-values.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log-names.h"
 #include "basic/net/ip-address.h"
 #include "basic/net/link-address.h"

@@ -1,6 +1,6 @@
 #pragma once
 // Files that are opened for a service and passed to it as named descriptors: "/var/log/app:log:append".
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"

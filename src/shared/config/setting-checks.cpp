@@ -8,7 +8,7 @@
 #include "basic/text/word-split.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/net/address-names.h"
+#include "basic/net/protocol-names.h"
 
 #include <stdlib.h>
 

@@ -1,7 +1,7 @@
 #pragma once
 // Specifiers: "%" and a letter, which stand for a value when a setting is read: "%H" for the host name.
 // Callers bring a table of the letters that they know, ended by an empty entry.
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/system/system-facts.h"
 #include "fundamental/api.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // Small programs that the kernel runs for a control group: made of instructions, attached to the group's
 // directory, and handed on to the next manager program.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 #include "fundamental/ownership.h"

@@ -1,6 +1,6 @@
 #include "shared/confinement/power-restrictions.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/process/namespace-entry.h"
 #include "basic/process/namespace-names.h"

@@ -1,6 +1,6 @@
 #include "shared/confinement/system-call-filters.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log-records.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/text/environment-block.h"

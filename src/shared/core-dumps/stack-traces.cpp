@@ -1,6 +1,6 @@
 #include "shared/core-dumps/stack-traces.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/file-reading.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"

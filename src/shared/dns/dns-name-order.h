@@ -1,7 +1,7 @@
 #pragma once
 // Compares domain names label by label. Small and capital letters are the same, and so are a byte and its
 // escape.
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "fundamental/api.h"
 
 CV_API_BEGIN

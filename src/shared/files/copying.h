@@ -1,6 +1,6 @@
 #pragma once
 // Copies data, files and whole trees by the fastest means that the kernel offers.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/ownership.h"
 #include "fundamental/api.h"
 #include "fundamental/flags.h"

@@ -10,7 +10,7 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "shared/files/tree-removal.h"
-#include "shared/btrfs/btrfs-subvolumes.h"
+#include "shared/files/btrfs-subvolumes.h"
 
 #include <linux/fs.h>
 #include <stdio.h>

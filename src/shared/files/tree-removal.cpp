@@ -10,8 +10,8 @@
 #include "basic/system/system-facts.h"
 #include "basic/text/paths.h"
 #include "fundamental/result.h"
-#include "shared/btrfs/btrfs-snapshots.h"
-#include "shared/btrfs/btrfs-subvolumes.h"
+#include "shared/files/btrfs-snapshots.h"
+#include "shared/files/btrfs-subvolumes.h"
 
 #include <sys/stat.h>
 #include <sys/vfs.h>

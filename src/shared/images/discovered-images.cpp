@@ -14,8 +14,8 @@
 #include "basic/time/time-values.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/btrfs/btrfs-quota-groups.h"
-#include "shared/btrfs/btrfs-subvolumes.h"
+#include "shared/files/btrfs-quota-groups.h"
+#include "shared/files/btrfs-subvolumes.h"
 #include "shared/images/import-names.h"
 #include "shared/json/json-build.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // Images of operating systems and of extensions to them, in the directories where each class of them is kept:
 // trees of files, subvolumes, disk images in files and block devices.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/release-files.h"
 #include "basic/identifier-type.h"
 #include "basic/text/name-table.h"

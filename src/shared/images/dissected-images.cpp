@@ -13,7 +13,7 @@
 #include "shared/images/image-dissection.h"
 #include "shared/images/image-probing.h"
 #include "shared/images/import-names.h"
-#include "shared/secrets/disk-encryption.h"
+#include "shared/disks/disk-encryption.h"
 
 #include <fcntl.h>
 #include <initializer_list>

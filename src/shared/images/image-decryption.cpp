@@ -8,9 +8,9 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
-#include "shared/btrfs/btrfs-subvolumes.h"
+#include "shared/files/btrfs-subvolumes.h"
 #include "shared/images/image-probing.h"
-#include "shared/secrets/password-questions.h"
+#include "shared/passwords/password-questions.h"
 
 #include <fcntl.h>
 #include <limits.h>

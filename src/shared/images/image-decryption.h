@@ -3,7 +3,7 @@
 // the whole.
 #include "basic/io/descriptor.h"
 #include "shared/images/dissected-images.h"
-#include "shared/secrets/disk-encryption.h"
+#include "shared/disks/disk-encryption.h"
 
 struct DecryptedPartition {
     struct crypt_device *device;

@@ -9,9 +9,9 @@
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/images/disk-partitions.h"
+#include "shared/disks/disk-partitions.h"
 #include "shared/images/image-probing.h"
-#include "shared/images/partition-probe.h"
+#include "shared/disks/partition-probe.h"
 
 #include <initializer_list>
 #include <string.h>

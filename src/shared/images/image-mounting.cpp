@@ -16,7 +16,7 @@
 #include "fundamental/text-basics.h"
 #include "shared/images/dissected-images.h"
 #include "shared/images/extension-release.h"
-#include "shared/images/file-system-resizing.h"
+#include "shared/disks/file-system-resizing.h"
 #include "shared/mounts/mapped-mounts.h"
 #include "shared/mounts/mount-attributes.h"
 #include "shared/mounts/mount-descriptors.h"

@@ -6,6 +6,7 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
+#include "shared/state/state-lines.h"
 
 #include <algorithm>
 #include <stddef.h>
@@ -370,4 +371,13 @@ int parse_image_policy_argument(const char *text, ImagePolicy **policy) {
     free(*policy);
     *policy = parsed.release();
     return 0;
+}
+
+int serialize_image_policy(FILE *f, const char *key, const ImagePolicy *policy) {
+    check(f && key);
+    if (!policy)
+        return 0;
+    OwnedString text;
+    TRY(image_policy_to_string(policy, false, Out(text)));
+    return serialize_item(f, key, text.get());
 }

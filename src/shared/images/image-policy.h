@@ -6,6 +6,8 @@
 #include "shared/config/config-files.h"
 #include "shared/images/partition-designators.h"
 
+#include <stdio.h>
+
 // In each group the bits are alternatives; none of them set means any. Negative: an error.
 enum PartitionPolicyFlags : int {
     PARTITION_POLICY_VERITY = 1 << 0,
@@ -68,4 +70,6 @@ int image_policy_from_string(const char *text, ImagePolicy **ret);
 int image_policy_to_string(const ImagePolicy *policy, bool simplify, char **ret);
 CONFIG_PARSER(config_parse_image_policy); // ImagePolicy *
 int parse_image_policy_argument(const char *text, ImagePolicy **policy);
+// A line of kept state; none without a policy.
+int serialize_image_policy(FILE *f, const char *key, const ImagePolicy *policy);
 CV_API_END

@@ -6,9 +6,9 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device.h"
-#include "shared/images/block-devices.h"
+#include "shared/disks/block-devices.h"
 #include "shared/images/loop-devices.h"
-#include "shared/images/partition-probe.h"
+#include "shared/disks/partition-probe.h"
 
 #include <fcntl.h>
 #include <linux/fs.h>

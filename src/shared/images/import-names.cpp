@@ -11,7 +11,7 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
-#include "shared/btrfs/btrfs-quota-groups.h"
+#include "shared/files/btrfs-quota-groups.h"
 #include "shared/labels/labelled-files.h"
 
 #include <linux/fs.h>

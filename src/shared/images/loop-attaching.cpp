@@ -17,8 +17,8 @@
 #include "libcorvane/cv-device/device-log.h"
 #include "libcorvane/cv-device/device.h"
 #include "shared/files/data-descriptors.h"
-#include "shared/images/block-devices.h"
-#include "shared/images/disk-partitions.h"
+#include "shared/disks/block-devices.h"
+#include "shared/disks/disk-partitions.h"
 #include "shared/images/image-probing.h"
 #include "shared/images/loop-devices.h"
 

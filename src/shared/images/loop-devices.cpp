@@ -12,8 +12,8 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device-names.h"
 #include "libcorvane/cv-device/device.h"
-#include "shared/images/block-devices.h"
-#include "shared/images/disk-partitions.h"
+#include "shared/disks/block-devices.h"
+#include "shared/disks/disk-partitions.h"
 
 #include <fcntl.h>
 #include <linux/fs.h>

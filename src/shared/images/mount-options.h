@@ -1,6 +1,6 @@
 #pragma once
 // Options for the partitions of an image that is mounted: a list with an entry for some of them.
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "fundamental/api.h"
 #include "fundamental/memory-blocks.h"
 

@@ -8,7 +8,7 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "shared/images/verity-settings.h"
-#include "shared/tokens/openssl-objects.h"
+#include "shared/crypto/openssl-objects.h"
 
 #include <openssl/bio.h>
 #include <openssl/pem.h>

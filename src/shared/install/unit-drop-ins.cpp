@@ -1,6 +1,6 @@
 #include "shared/install/unit-drop-ins.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/config-lists.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/log/log.h"

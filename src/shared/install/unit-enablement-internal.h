@@ -1,7 +1,7 @@
 #pragma once
 // What the operations on unit files share: records of the units at hand, the search for their files along the
 // search path and through links, and the one way in which links are made.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/units/unit-search-paths.h"
 #include "fundamental/flags.h"
 #include "fundamental/ownership.h"

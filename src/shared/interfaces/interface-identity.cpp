@@ -1,6 +1,6 @@
 #include "shared/interfaces/interface-identity.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/log/log.h"
 #include "basic/system/kernel-names.h"
 #include "basic/text/text-edit.h"

@@ -1,14 +1,14 @@
 #include "shared/interfaces/interface-match.h"
 
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device.h"
 #include "shared/config/setting-parsers.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 #include "shared/interfaces/interface-identity.h"
 #include "shared/interfaces/wifi-queries.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // Settings of an SR-IOV network card's virtual functions, which guests use as cards of their own. Each
 // [SR-IOV] section of a configuration file is about one of them.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 #include "shared/config/config-files.h"

@@ -1,4 +1,4 @@
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log-names.h"
 #include "basic/log/log.h"
 #include "basic/text/text-escape.h"

@@ -1,6 +1,6 @@
 #pragma once
 // Writes the entry that a reader of the journal stands on: as a line for people, or whole for machines.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/identifier-type.h"
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"

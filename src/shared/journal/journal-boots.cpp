@@ -1,6 +1,6 @@
 #include "shared/journal/journal-boots.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"

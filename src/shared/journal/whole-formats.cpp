@@ -1,4 +1,4 @@
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/terminal/display-glyphs.h"

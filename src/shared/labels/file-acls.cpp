@@ -1,6 +1,6 @@
 #include "shared/labels/file-acls.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/directory-entries.h"
 #include "basic/files/link-targets.h"
 #include "basic/io/streams.h"

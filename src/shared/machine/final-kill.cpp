@@ -2,7 +2,7 @@
 
 #include "basic/cgroup/attributes.h"
 #include "basic/cgroup/placement.h"
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/process/process-facts.h"

@@ -16,7 +16,7 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/secrets/credential-names.h"
+#include "shared/credentials/credential-names.h"
 
 #include <initializer_list>
 #include <sys/mount.h>

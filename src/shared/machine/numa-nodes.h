@@ -1,7 +1,7 @@
 #pragma once
 // From which memory nodes of the machine a process gets its memory.
 #include "fundamental/api.h"
-#include "shared/containers/bit-sets.h"
+#include "shared/collections/bit-sets.h"
 
 #include <linux/mempolicy.h>
 

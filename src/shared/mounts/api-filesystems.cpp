@@ -2,7 +2,7 @@
 
 #include "basic/cgroup/attributes.h"
 #include "basic/cgroup/layout.h"
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/config-lists.h"
 #include "basic/files/directory-making.h"
 #include "basic/files/line-reading.h"

@@ -1,6 +1,6 @@
 #include "shared/mounts/mount-attributes.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/mount-ids.h"
 #include "basic/files/mount-points.h"
 #include "basic/io/streams.h"

@@ -1,6 +1,6 @@
 #include "shared/net/address-prefixes.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/system/host-names.h"
 #include "basic/text/word-split.h"

@@ -1,7 +1,7 @@
 #include "shared/net/local-addresses.h"
 
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/priority-queue.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/priority-queue.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-address.h"

@@ -17,8 +17,8 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
-#include "shared/btrfs/btrfs-subvolumes.h"
-#include "shared/images/block-devices.h"
+#include "shared/files/btrfs-subvolumes.h"
+#include "shared/disks/block-devices.h"
 
 #include <fcntl.h>
 #include <linux/fiemap.h>

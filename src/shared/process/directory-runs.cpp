@@ -12,7 +12,7 @@
 #include "basic/text/text-escape.h"
 #include "basic/time/time-values.h"
 #include "fundamental/result.h"
-#include "shared/config/state-lines.h"
+#include "shared/state/state-lines.h"
 
 #include <limits.h>
 #include <stdlib.h>

@@ -2,7 +2,7 @@
 // What exit codes of programs mean, and which ends of a process count as clean.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
-#include "shared/containers/bit-sets.h"
+#include "shared/collections/bit-sets.h"
 
 #include <stdint.h>
 

@@ -16,7 +16,7 @@
 #include "fundamental/owned-bytes.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/images/block-devices.h"
+#include "shared/disks/block-devices.h"
 
 #include <algorithm>
 #include <inttypes.h>

@@ -2,7 +2,7 @@
 // Logs into a security token with a PIN: from the environment variable "PIN", or as passwords are asked for.
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"
-#include "shared/secrets/password-questions.h"
+#include "shared/passwords/password-questions.h"
 #include "shared/tokens/token-library.h"
 
 CV_API_BEGIN

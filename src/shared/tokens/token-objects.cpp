@@ -5,7 +5,7 @@
 #include "fundamental/check.h"
 #include "fundamental/owned-bytes.h"
 #include "fundamental/result.h"
-#include "shared/tokens/openssl-objects.h"
+#include "shared/crypto/openssl-objects.h"
 #include "shared/tokens/token-login.h"
 #include "shared/tokens/token-search.h"
 

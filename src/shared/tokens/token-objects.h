@@ -3,7 +3,7 @@
 // decrypts secrets, and random numbers.
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"
-#include "shared/secrets/password-questions.h"
+#include "shared/passwords/password-questions.h"
 #include "shared/tokens/token-library.h"
 
 #include <openssl/types.h>

@@ -9,8 +9,8 @@
 #include "fundamental/check.h"
 #include "libcorvane/cv-device/device.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/images/block-devices.h"
-#include "shared/images/partition-probe.h"
+#include "shared/disks/block-devices.h"
+#include "shared/disks/partition-probe.h"
 
 #include <fcntl.h>
 #include <initializer_list>

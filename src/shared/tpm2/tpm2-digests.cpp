@@ -9,7 +9,7 @@
 #include "fundamental/result.h"
 #include "fundamental/sha256-digest.h"
 #include "fundamental/text-basics.h"
-#include "shared/tokens/digests-and-ciphers.h"
+#include "shared/crypto/digests-and-ciphers.h"
 #include "shared/tpm2/tpm2-names.h"
 
 #include <endian.h>

@@ -1,6 +1,6 @@
 #pragma once
 // The values that registers (PCRs) may hold after a coming boot: for each register a set of alternatives.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "fundamental/api.h"
 #include "shared/tpm2/tpm2-structures.h"
 

@@ -4,8 +4,8 @@
 #include "fundamental/check.h"
 #include "fundamental/owned-bytes.h"
 #include "fundamental/result.h"
-#include "shared/tokens/openssl-objects.h"
-#include "shared/tokens/public-keys.h"
+#include "shared/crypto/openssl-objects.h"
+#include "shared/crypto/public-keys.h"
 
 #include <endian.h>
 #include <openssl/obj_mac.h>

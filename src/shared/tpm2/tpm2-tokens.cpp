@@ -8,7 +8,7 @@
 #include "shared/json/json-build.h"
 #include "shared/json/json-edit.h"
 #include "shared/json/json-value.h"
-#include "shared/secrets/disk-encryption.h"
+#include "shared/disks/disk-encryption.h"
 #include "shared/tpm2/tpm2-names.h"
 #include "shared/tpm2/tpm2-structures.h"
 

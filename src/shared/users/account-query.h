@@ -1,6 +1,6 @@
 #pragma once
 // Asks the services that know accounts, all at once, and hands out what they answer one by one.
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "libcorvane/cv-event/event-loop.h"
 #include "shared/users/account-group.h"
 #include "shared/users/account-record.h"

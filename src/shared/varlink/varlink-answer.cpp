@@ -1,6 +1,6 @@
 #include "shared/varlink/varlink-answer.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/system/build-identity.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"

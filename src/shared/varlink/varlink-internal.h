@@ -1,6 +1,6 @@
 #pragma once
 // The records of a connection and of a server, and what the sources of this folder share.
-#include "basic/containers/linked-list.h"
+#include "basic/collections/linked-list.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/time/time-units.h"

@@ -1,7 +1,7 @@
 #include "shared/varlink/varlink-listen.h"
 
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/log/error-names.h"
 #include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
@@ -12,7 +12,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-daemon/socket-activation.h"
 #include "libcorvane/cv-event/event-accept.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/labels/selinux-labels.h"
 #include "shared/varlink/varlink-catalog.h"
 #include "shared/varlink/varlink-internal.h"

@@ -1,7 +1,7 @@
 #include "shared/varlink/varlink-schema-read.h"
 
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/log/log.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"

@@ -1,7 +1,7 @@
 #include "basic/cgroup/attributes.h"
 
 #include "basic/cgroup/group-names.h"
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/text/string-vector.h"
 #include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"

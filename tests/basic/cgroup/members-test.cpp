@@ -1,6 +1,6 @@
 #include "basic/cgroup/members.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/io/streams.h"
 #include "basic/process/process-reference.h"
 #include "tests/support/isolated-case.h"

@@ -1,6 +1,6 @@
 #include "basic/net/ip-address.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "fundamental/memory-blocks.h"
 
 #include <errno.h>

@@ -1,4 +1,4 @@
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/process/child-process.h"
 #include "basic/process/process-reference.h"
 #include "fundamental/ownership.h"

@@ -1,6 +1,6 @@
 #include "basic/text/string-vector-maps.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/text/string-vector.h"
 #include "tests/support/failing-allocations.h"
 

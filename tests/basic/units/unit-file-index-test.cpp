@@ -1,6 +1,6 @@
 #include "basic/units/unit-file-index.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/system/system-facts.h"
 #include "basic/units/unit-search-paths.h"

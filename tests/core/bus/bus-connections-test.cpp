@@ -11,7 +11,7 @@
 #include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-message.h"
 #include "shared/bus/bus-clients.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "tests/core/bus/manager-on-bus.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/message-text.h"

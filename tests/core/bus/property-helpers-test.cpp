@@ -1,6 +1,6 @@
 #include "core/bus/property-helpers.h"
 
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 #include "shared/images/partition-designators.h"
 #include "tests/core/bus/bus-settings.h"
 

@@ -1,6 +1,6 @@
 #include "core/control-groups/device-program.h"
 
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "tests/core/control-groups/scope-in-group.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/own-groups.h"

@@ -1,6 +1,6 @@
 #include "core/execution/dynamic-users.h"
 
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"

@@ -2,7 +2,7 @@
 #include "core/execution/execution-queries.h"
 #include "tests/support/written-text.h"
 
-#include "basic/containers/key-hashing.h"
+#include "basic/collections/key-hashing.h"
 #include "basic/terminal/terminal-device.h"
 #include "basic/text/string-vector.h"
 #include "tests/support/pseudo-terminal.h"

@@ -5,7 +5,7 @@
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
 #include "core/execution/unit-credentials.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

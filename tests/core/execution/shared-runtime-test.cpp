@@ -1,6 +1,6 @@
 #include "core/execution/shared-runtime.h"
 
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <string>

@@ -1,5 +1,5 @@
 #include "core/jobs/job-messages.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 #include "tests/core/jobs/jobs-by-hand.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/log-daemon.h"

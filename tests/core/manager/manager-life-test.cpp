@@ -5,7 +5,7 @@
 #include "core/bus/job-signals.h"
 #include "core/unit-types/target.h"
 #include "core/units/unit-queues.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
@@ -16,7 +16,6 @@
 #include <sys/wait.h>
 
 TEST(ManagerLife, NothingIsLeftBehind) {
-    PassedTraps traps;
     const auto before = open_descriptors();
     Manager *m;
     ASSERT_EQ(manager_new(RUNTIME_SCOPE_SYSTEM, TEST_RUN_MINIMAL | TEST_RUN_NO_EXECUTOR, &m), 0);
@@ -28,7 +27,6 @@ TEST(ManagerLife, NothingIsLeftBehind) {
 }
 
 TEST(ManagerLife, AUserNeedsARuntimeDirectory) {
-    PassedTraps traps;
     log_set_max_level(LOG_INFO);
     Manager *m = nullptr;
     for (const char *directory : {"", "relative"}) {
@@ -151,7 +149,6 @@ TEST(ManagerStartup, ANewManagerGoesOnWhereTheOldOneStopped) {
 
 TEST(ManagerStartup, SignalsReachAManagerAtWork) {
     run_in_own_groups([] {
-        PassedTraps traps;
         ScratchFolder units;
         setenv("CORVANE_UNIT_PATH", units.path().c_str(), 1);
         log_set_max_level(LOG_WARNING);

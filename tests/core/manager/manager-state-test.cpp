@@ -6,7 +6,7 @@
 #include "core/manager/manager-state-lines.h"
 #include "core/unit-types/target.h"
 #include "core/units/unit-states.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/net/address-text.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/support/captured-output.h"

@@ -8,7 +8,7 @@
 #include "core/unit-types/swap.h"
 #include "core/unit-types/timer.h"
 #include "core/units/unit-specifiers.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 #include "shared/net/address-text.h"
 #include "tests/core/settings/read-settings.h"
 

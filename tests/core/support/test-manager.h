@@ -8,7 +8,6 @@
 // An isolated part of a test, which is a process of its own, needs its own: ManagerInFolder in; in.load(…)
 #include "core/manager/manager-jobs.h"
 #include "libcorvane/cv-bus/bus-error.h"
-#include "tests/core/support/passed-traps.h"
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +15,6 @@
 #include <unistd.h>
 
 struct ManagerInFolder {
-    PassedTraps traps;
     ScratchFolder folder;
     Manager *m = nullptr;
 

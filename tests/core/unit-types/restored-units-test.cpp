@@ -7,7 +7,7 @@
 #include "core/unit-types/timer.h"
 #include "core/units/unit-state-lines.h"
 #include "core/units/unit-states.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/support/written-text.h"
 

@@ -1,7 +1,7 @@
 // What becomes of services whose processes end, run out of memory or tell something.
 #include "core/unit-types/service.h"
 #include "core/units/unit-states.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "tests/core/support/test-manager.h"
 
 #include <gmock/gmock.h>

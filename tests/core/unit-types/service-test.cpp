@@ -4,7 +4,7 @@
 #include "core/unit-types/socket.h"
 #include "core/units/unit-starting.h"
 #include "core/units/unit-states.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/support/isolated-case.h"
 

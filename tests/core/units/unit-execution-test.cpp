@@ -4,6 +4,7 @@
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-state-files.h"
+#include "core/units/used-resources.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "tests/core/jobs/jobs-by-hand.h"
 #include "tests/core/units/service-by-hand.h"

@@ -7,7 +7,7 @@
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "tests/core/jobs/jobs-by-hand.h"
 
 using testing::HasSubstr;

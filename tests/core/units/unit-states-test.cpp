@@ -1,6 +1,6 @@
 #include "core/units/unit-starting.h"
 #include "core/units/unit-states.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 #include "tests/core/jobs/jobs-by-hand.h"
 
 struct UnitsByHand : JobsByHand {};

@@ -1,4 +1,4 @@
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/io/descriptor.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "tests/support/isolated-case.h"

@@ -1,6 +1,6 @@
 #include "libcorvane/cv-netlink/link-helpers.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/text/string-vector.h"
 #include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-netlink/route-messages.h"

@@ -1,4 +1,4 @@
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/files/line-reading.h"
 #include "basic/io/streams.h"
 #include "shared/config/config-files.h"

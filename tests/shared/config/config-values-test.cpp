@@ -1,4 +1,4 @@
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/net/link-address.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/resource-limits.h"

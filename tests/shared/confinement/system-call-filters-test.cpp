@@ -1,6 +1,6 @@
 #include "shared/confinement/system-call-filters.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/text/string-vector.h"
 #include "shared/confinement/power-restrictions.h"
 #include "shared/confinement/secure-bits.h"

@@ -2,7 +2,7 @@
 
 #include "basic/files/inode-flags.h"
 #include "basic/files/subvolumes.h"
-#include "shared/btrfs/btrfs-quota-groups.h"
+#include "shared/files/btrfs-quota-groups.h"
 #include "shared/images/image-locks.h"
 #include "tests/support/device-tree.h"
 #include "tests/support/file-system-image.h"

@@ -2,7 +2,7 @@
 
 #include "basic/text/string-vector.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/images/file-system-making.h"
+#include "shared/disks/file-system-making.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 

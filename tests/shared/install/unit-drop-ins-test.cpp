@@ -1,6 +1,6 @@
 #include "shared/install/unit-drop-ins.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/log/log.h"
 #include "basic/text/string-vector.h"
 #include "tests/support/failing-allocations.h"

@@ -1,4 +1,4 @@
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/units/unit-search-paths.h"
 #include "shared/install/unit-enablement-internal.h"
 #include "tests/shared/install/unit-tree.h"

@@ -1,11 +1,11 @@
 #include "shared/interfaces/interface-match.h"
 
-#include "basic/containers/hash-containers.h"
-#include "basic/containers/linked-list.h"
+#include "basic/collections/hash-containers.h"
+#include "basic/collections/linked-list.h"
 #include "basic/net/socket-helpers.h"
 #include "libcorvane/cv-device/device.h"
 #include "shared/config/config-values.h"
-#include "shared/config/start-conditions.h"
+#include "shared/conditions/start-conditions.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/device-tree.h"
 

@@ -1,6 +1,6 @@
 #include "shared/json/json-build.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 #include "basic/net/ip-address.h"
 #include "basic/net/link-address.h"
 #include "tests/shared/json/json-text.h"

@@ -1,6 +1,6 @@
 #include "shared/net/address-prefixes.h"
 
-#include "basic/containers/hash-containers.h"
+#include "basic/collections/hash-containers.h"
 
 #include <gmock/gmock.h>
 #include <string>

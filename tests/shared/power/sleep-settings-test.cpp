@@ -1,7 +1,7 @@
 #include "shared/power/sleep-settings.h"
 
 #include "basic/io/descriptor.h"
-#include "shared/images/block-devices.h"
+#include "shared/disks/block-devices.h"
 #include "shared/power/hibernation-device.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/file-system-image.h"

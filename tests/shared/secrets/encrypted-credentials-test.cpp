@@ -1,7 +1,7 @@
 #include "basic/process/capabilities.h"
 #include "basic/text/binary-text.h"
 #include "fundamental/memory-blocks.h"
-#include "shared/secrets/credential-names.h"
+#include "shared/credentials/credential-names.h"
 #include "shared/secrets/encrypted-credentials.h"
 #include "shared/secrets/host-secret.h"
 #include "shared/tpm2/tpm2-support.h"

@@ -1,8 +1,8 @@
 #include "shared/tokens/token-objects.h"
 
 #include "basic/log/log.h"
-#include "shared/tokens/openssl-objects.h"
-#include "shared/tokens/public-keys.h"
+#include "shared/crypto/openssl-objects.h"
+#include "shared/crypto/public-keys.h"
 #include "shared/tokens/token-login.h"
 #include "shared/tokens/token-search.h"
 #include "tests/support/captured-output.h"

@@ -2,8 +2,8 @@
 // A key that signs what a register (PCR) holds now, as whoever builds a system does for its coming boots.
 #include "basic/text/binary-text.h"
 #include "fundamental/owned-bytes.h"
-#include "shared/tokens/openssl-objects.h"
-#include "shared/tokens/public-keys.h"
+#include "shared/crypto/openssl-objects.h"
+#include "shared/crypto/public-keys.h"
 #include "shared/tpm2/tpm2-pcr-selections.h"
 #include "shared/tpm2/tpm2-policy-digests.h"
 #include "tests/shared/tpm2/chip-connection.h"

@@ -5,7 +5,7 @@
 #include "basic/time/time-values.h"
 #include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-event/event-loop.h"
-#include "shared/containers/descriptor-set.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/json/json-build.h"
 #include "shared/varlink/varlink-answer.h"
 #include "shared/varlink/varlink-call.h"
