@@ -1,4 +1,5 @@
-// Event loops: turns with one ready descriptor among idle ones, timers, and work that is put off to the next turn.
+// Event loops: turns with one ready descriptor among idle ones, timers, and work that is put off to the next
+// turn.
 #include "libcorvane/cv-event/event-loop.h"
 
 #include <benchmark/benchmark.h>
@@ -28,8 +29,8 @@ void require(bool true_now) {
         abort();
 }
 
-// Every loop has the same face: watch a descriptor, add, move and drop a timer, prepare and post deferred work, and
-// run callbacks until so many have run.
+// Every loop has the same face: watch a descriptor, add, move and drop a timer, prepare and post deferred
+// work, and run callbacks until so many have run.
 
 class Ours {
 public:
@@ -38,15 +39,16 @@ public:
 
     Source watch(int fd) {
         Source source;
-        require(cv_event_add_io(loop_.get(), Out(source), fd, EPOLLIN,
-                                [](cv_event_source *, int, uint32_t, void *) { return ++called, 0; }, nullptr) >= 0);
+        require(cv_event_add_io(
+                    loop_.get(), Out(source), fd, EPOLLIN,
+                    [](cv_event_source *, int, uint32_t, void *) { return ++called, 0; }, nullptr) >= 0);
         return source;
     }
     Source timer(unsigned milliseconds) {
         Source source;
-        require(cv_event_add_time_relative(loop_.get(), Out(source), CLOCK_MONOTONIC, milliseconds * USEC_PER_MSEC, 1,
-                                           [](cv_event_source *, uint64_t, void *) { return ++called, 0; },
-                                           nullptr) >= 0);
+        require(cv_event_add_time_relative(
+                    loop_.get(), Out(source), CLOCK_MONOTONIC, milliseconds * USEC_PER_MSEC, 1,
+                    [](cv_event_source *, uint64_t, void *) { return ++called, 0; }, nullptr) >= 0);
         return source;
     }
     void move(Source &timer, unsigned milliseconds) {
@@ -54,8 +56,9 @@ public:
     }
     Source deferred() {
         Source source;
-        require(cv_event_add_defer(loop_.get(), Out(source), [](cv_event_source *, void *) { return ++called, 0; },
-                                   nullptr) >= 0);
+        require(cv_event_add_defer(
+                    loop_.get(), Out(source), [](cv_event_source *, void *) { return ++called, 0; },
+                    nullptr) >= 0);
         cv_event_source_set_enabled(source.get(), CV_EVENT_OFF);
         return source;
     }
@@ -107,7 +110,8 @@ public:
         return source;
     }
     void move(Source<uv_timer_t> &timer, unsigned milliseconds) {
-        uv_timer_start(timer.get(), [](uv_timer_t *) { ++called; }, milliseconds, 0);
+        uv_timer_start(
+            timer.get(), [](uv_timer_t *) { ++called; }, milliseconds, 0);
     }
     Source<uv_idle_t> deferred() {
         Source<uv_idle_t> source(new uv_idle_t);
@@ -171,7 +175,8 @@ private:
 template <typename Loop> void turn(benchmark::State &state, int n_descriptors) {
     std::vector<int> fds;
     for (int i = 0; i < n_descriptors; ++i) {
-        fds.push_back(eventfd(i == n_descriptors / 2, EFD_CLOEXEC | EFD_NONBLOCK)); // this one is always readable
+        fds.push_back(
+            eventfd(i == n_descriptors / 2, EFD_CLOEXEC | EFD_NONBLOCK)); // this one is always readable
         require(fds.back() >= 0);
     }
     {

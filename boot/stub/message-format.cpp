@@ -82,12 +82,23 @@ Conversion parse_conversion(const char *&format, Arguments &arguments) {
     Conversion conversion{};
     for (;; format++)
         switch (*format) {
-        case '-': conversion.left = true; continue;
-        case '+': conversion.plus = true; continue;
-        case ' ': conversion.space = true; continue;
-        case '#': conversion.alternate = true; continue;
-        case '0': conversion.zero = true; continue;
-        default: goto flags_done;
+        case '-':
+            conversion.left = true;
+            continue;
+        case '+':
+            conversion.plus = true;
+            continue;
+        case ' ':
+            conversion.space = true;
+            continue;
+        case '#':
+            conversion.alternate = true;
+            continue;
+        case '0':
+            conversion.zero = true;
+            continue;
+        default:
+            goto flags_done;
         }
 flags_done:
     conversion.width = number_or_argument(format, arguments);
@@ -156,7 +167,8 @@ template <typename Put> int each_character(const char16_t *text, const Conversio
     return used;
 }
 
-template <typename Write> void put_padded(BoundedText &output, const Conversion &conversion, int length, Write write) {
+template <typename Write>
+void put_padded(BoundedText &output, const Conversion &conversion, int length, Write write) {
     const int padding = conversion.width - length;
     if (!conversion.left)
         output.repeat(' ', padding);
@@ -190,31 +202,40 @@ void put_string(BoundedText &output, const Conversion &conversion, const void *t
 
 void put_character(BoundedText &output, const Conversion &conversion, int value) {
     const Utf8Character character = conversion.size == Width::Long
-        ? encode(static_cast<char16_t>(value))
-        : Utf8Character{{static_cast<char>(value)}, 1};
+                                        ? encode(static_cast<char16_t>(value))
+                                        : Utf8Character{{static_cast<char>(value)}, 1};
     put_padded(output, conversion, character.length, [&] { output.put(character.bytes, character.length); });
 }
 
 int64_t signed_argument(Width size, Arguments &arguments) {
     switch (size) {
-    case Width::Byte: return static_cast<int8_t>(va_arg(arguments.list, int));
-    case Width::Short: return static_cast<int16_t>(va_arg(arguments.list, int));
-    case Width::Int: return va_arg(arguments.list, int);
-    default: return va_arg(arguments.list, int64_t);
+    case Width::Byte:
+        return static_cast<int8_t>(va_arg(arguments.list, int));
+    case Width::Short:
+        return static_cast<int16_t>(va_arg(arguments.list, int));
+    case Width::Int:
+        return va_arg(arguments.list, int);
+    default:
+        return va_arg(arguments.list, int64_t);
     }
 }
 
 uint64_t unsigned_argument(Width size, Arguments &arguments) {
     switch (size) {
-    case Width::Byte: return static_cast<uint8_t>(va_arg(arguments.list, unsigned));
-    case Width::Short: return static_cast<uint16_t>(va_arg(arguments.list, unsigned));
-    case Width::Int: return va_arg(arguments.list, unsigned);
-    default: return va_arg(arguments.list, uint64_t);
+    case Width::Byte:
+        return static_cast<uint8_t>(va_arg(arguments.list, unsigned));
+    case Width::Short:
+        return static_cast<uint16_t>(va_arg(arguments.list, unsigned));
+    case Width::Int:
+        return va_arg(arguments.list, unsigned);
+    default:
+        return va_arg(arguments.list, uint64_t);
     }
 }
 
 // A number is its sign or base prefix, zeros up to the precision or width, and its digits.
-void put_number(BoundedText &output, const Conversion &conversion, uint64_t value, unsigned base, const char *prefix) {
+void put_number(BoundedText &output, const Conversion &conversion, uint64_t value, unsigned base,
+                const char *prefix) {
     const char *alphabet = conversion.kind == 'X' ? "0123456789ABCDEF" : "0123456789abcdef";
     char digits[22]; // 2^64 in octal
     char *first = digits + sizeof digits;
@@ -239,7 +260,8 @@ void put_number(BoundedText &output, const Conversion &conversion, uint64_t valu
 
 void put_signed(BoundedText &output, const Conversion &conversion, int64_t value) {
     const char *sign = value < 0 ? "-" : conversion.plus ? "+" : conversion.space ? " " : "";
-    put_number(output, conversion, value < 0 ? -static_cast<uint64_t>(value) : static_cast<uint64_t>(value), 10, sign);
+    put_number(output, conversion, value < 0 ? -static_cast<uint64_t>(value) : static_cast<uint64_t>(value),
+               10, sign);
 }
 
 void put_hexadecimal(BoundedText &output, const Conversion &conversion, uint64_t value) {
@@ -250,22 +272,37 @@ void put_hexadecimal(BoundedText &output, const Conversion &conversion, uint64_t
 // False for a conversion that doesn't exist.
 bool put_conversion(BoundedText &output, Conversion conversion, Arguments &arguments) {
     switch (conversion.kind) {
-    case '%': output.put('%'); return true;
-    case 'c': put_character(output, conversion, va_arg(arguments.list, int)); return true;
-    case 's': put_string(output, conversion, va_arg(arguments.list, const void *)); return true;
+    case '%':
+        output.put('%');
+        return true;
+    case 'c':
+        put_character(output, conversion, va_arg(arguments.list, int));
+        return true;
+    case 's':
+        put_string(output, conversion, va_arg(arguments.list, const void *));
+        return true;
     case 'd':
-    case 'i': put_signed(output, conversion, signed_argument(conversion.size, arguments)); return true;
-    case 'u': put_number(output, conversion, unsigned_argument(conversion.size, arguments), 10, ""); return true;
-    case 'o': put_number(output, conversion, unsigned_argument(conversion.size, arguments), 8, ""); return true;
+    case 'i':
+        put_signed(output, conversion, signed_argument(conversion.size, arguments));
+        return true;
+    case 'u':
+        put_number(output, conversion, unsigned_argument(conversion.size, arguments), 10, "");
+        return true;
+    case 'o':
+        put_number(output, conversion, unsigned_argument(conversion.size, arguments), 8, "");
+        return true;
     case 'x':
-    case 'X': put_hexadecimal(output, conversion, unsigned_argument(conversion.size, arguments)); return true;
+    case 'X':
+        put_hexadecimal(output, conversion, unsigned_argument(conversion.size, arguments));
+        return true;
     case 'p':
         if (conversion.precision < 0)
             conversion.precision = 16;
         conversion.zero = false;
         put_number(output, conversion, va_arg(arguments.list, uint64_t), 16, "");
         return true;
-    default: return false;
+    default:
+        return false;
     }
 }
 

@@ -28,8 +28,8 @@
 #include "programs/executor/process-attributes.h"
 #include "programs/executor/standard-streams.h"
 #include "programs/executor/unit-directories.h"
-#include "shared/config/open-file-entries.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/config/open-file-entries.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/machine/control-group-making.h"
 

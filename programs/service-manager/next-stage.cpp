@@ -14,13 +14,13 @@
 #include "core/manager/manager-state-lines.h"
 #include "core/manager/run-time-settings.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
 #include "shared/machine/final-kill.h"
 #include "shared/machine/hardware-watchdog.h"
 #include "shared/mounts/mounting.h"
 #include "shared/mounts/root-switching.h"
 #include "shared/power/reboot-parameter.h"
+#include "shared/state/state-lines.h"
 
 #include <linux/reboot.h>
 #include <sys/mount.h>

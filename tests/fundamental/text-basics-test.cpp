@@ -25,16 +25,32 @@ TEST(TextBasics, PrefixesAndSuffixes) {
 
 TEST(VersionOrder, OlderBeforeNewer) {
     const char *ordered[][2] = {
-        {"1~rc1", "1"},   {"1", "1.0"},         {"1.0", "1.0.1"},       {"1-1", "1.1"},    {"1.0", "1.0^1"},
-        {"1a", "1b"},     {"abc", "abcd"},      {"1.a", "1.5"},         {"9", "10"},       {"1.0~a", "1.0~b"},
-        {"1.0^1", "1.0.1"}, {"1.0-1", "1.0^1"}, {"122.1", "123~rc1-1"}, {"", "1"},         {"~", ""},
-        {"1-", "1-1"},    {"1.", "1.a"},        {"009", "10"},          {"20240101", "20240102"},
+        {"1~rc1", "1"},
+        {"1", "1.0"},
+        {"1.0", "1.0.1"},
+        {"1-1", "1.1"},
+        {"1.0", "1.0^1"},
+        {"1a", "1b"},
+        {"abc", "abcd"},
+        {"1.a", "1.5"},
+        {"9", "10"},
+        {"1.0~a", "1.0~b"},
+        {"1.0^1", "1.0.1"},
+        {"1.0-1", "1.0^1"},
+        {"122.1", "123~rc1-1"},
+        {"", "1"},
+        {"~", ""},
+        {"1-", "1-1"},
+        {"1.", "1.a"},
+        {"009", "10"},
+        {"20240101", "20240102"},
     };
     for (const auto &[older, newer] : ordered) {
         EXPECT_EQ(strverscmp_improved(older, newer), -1) << older << " " << newer;
         EXPECT_EQ(strverscmp_improved(newer, older), 1) << older << " " << newer;
     }
-    const char *equal[][2] = {{"00123", "123"}, {nullptr, ""}, {"1_.2", "1.2"}, {"1.0-2^3", "1.0-2^3"}, {"0", "00"}};
+    const char *equal[][2] = {
+        {"00123", "123"}, {nullptr, ""}, {"1_.2", "1.2"}, {"1.0-2^3", "1.0-2^3"}, {"0", "00"}};
     for (const auto &[a, b] : equal)
         EXPECT_EQ(strverscmp_improved(a, b), 0) << a << " " << b;
 }
@@ -88,7 +104,8 @@ TEST(TextBasics, CharacterClassesAreAscii) {
     for (int byte = 0; byte < 256; byte++) {
         const char c = static_cast<char>(byte);
         EXPECT_EQ(is_control(c), byte < 32 || byte == 127) << byte;
-        EXPECT_EQ(is_valid_version_char(c), byte != 0 && strchr(DIGITS LETTERS "~-^.", byte) != nullptr) << byte;
+        EXPECT_EQ(is_valid_version_char(c), byte != 0 && strchr(DIGITS LETTERS "~-^.", byte) != nullptr)
+            << byte;
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
-// A real file system of a chosen type in an image file, mounted for a test in the mount namespace that it runs in.
+// A real file system of a chosen type in an image file, mounted for a test in the mount namespace that it
+// runs in.
 //     const FileSystemImage image("btrfs", 200);
 //     if (!image)
 //         GTEST_SKIP() << image.problem();

@@ -428,7 +428,8 @@ void table_free(HashmapHead *map) {
         return (void) mempool_free_tile(pool_of(type), map);
     void *&next = *reinterpret_cast<void **>(map);
     next = __atomic_load_n(&returned_of(type), __ATOMIC_RELAXED);
-    while (!__atomic_compare_exchange_n(&returned_of(type), &next, map, true, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
+    while (!__atomic_compare_exchange_n(&returned_of(type), &next, map, true, __ATOMIC_RELEASE,
+                                        __ATOMIC_RELAXED))
         ;
 }
 

@@ -17,8 +17,8 @@
 #include "shared/bus/bus-clients.h"
 #include "shared/bus/bus-daemon.h"
 #include "shared/bus/polkit-checks.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/state/state-lines.h"
 
 #define BROKER "org.freedesktop.DBus"
 #define ACTIVATOR "org.freedesktop.corvane1.Activator"

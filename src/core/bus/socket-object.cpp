@@ -1,6 +1,7 @@
 // Socket units on the bus.
 #include "basic/collections/linked-list.h"
 #include "basic/io/descriptor.h"
+#include "basic/net/protocol-names.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
@@ -11,7 +12,6 @@
 #include "core/bus/unit-settings.h"
 #include "core/control-groups/cgroup-realization.h"
 #include "core/unit-types/socket.h"
-#include "basic/net/protocol-names.h"
 #include "shared/net/address-text.h"
 
 #include <netinet/in.h>

@@ -24,8 +24,8 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-error.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/conditions/start-conditions.h"
 #include "shared/collections/bit-sets.h"
+#include "shared/conditions/start-conditions.h"
 
 int bus_unit_validate_load_state(Unit *u, cv_bus_error *error) {
     check(u);

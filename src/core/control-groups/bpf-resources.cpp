@@ -5,9 +5,9 @@
 #include "core/control-groups/device-program.h"
 #include "core/control-groups/foreign-programs.h"
 #include "core/control-groups/socket-programs.h"
-#include "shared/state/state-lines.h"
-#include "shared/confinement/bpf-programs.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/confinement/bpf-programs.h"
+#include "shared/state/state-lines.h"
 
 static int install_firewall(Unit *u) {
     const int r = bpf_firewall_compile(u);

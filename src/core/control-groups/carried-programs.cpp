@@ -4,8 +4,8 @@
 #include "basic/log/log.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/state/state-lines.h"
 
 int open_carried_object(CarriedObject *o, const char *name, const char *file, const char *file_end,
                         std::initializer_list<bpf_map_skeleton> maps,

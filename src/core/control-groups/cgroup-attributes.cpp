@@ -12,8 +12,8 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
-#include "shared/files/btrfs-subvolumes.h"
 #include "shared/disks/block-devices.h"
+#include "shared/files/btrfs-subvolumes.h"
 #include "shared/machine/control-group-making.h"
 
 #include <algorithm>

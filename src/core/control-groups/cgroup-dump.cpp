@@ -3,6 +3,7 @@
 #include "basic/cgroup/attributes.h"
 #include "basic/cgroup/layout.h"
 #include "basic/net/ip-address.h"
+#include "basic/net/protocol-names.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/system/kernel-names.h"
 #include "basic/text/string-vector.h"
@@ -12,7 +13,6 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/confinement/bpf-programs.h"
-#include "basic/net/protocol-names.h"
 #include "shared/net/address-prefixes.h"
 
 #include <utility>

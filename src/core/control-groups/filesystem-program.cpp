@@ -5,8 +5,8 @@
 #include "core/control-groups/socket-programs.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/labels/security-modules.h"
+#include "shared/state/state-lines.h"
 
 extern "C" const char filesystem_restriction_file[], filesystem_restriction_file_end[];
 

@@ -58,7 +58,8 @@ static int prepare_socket_bind_bpf(Unit *u, CGroupSocketBindItem *allow, CGroupS
 
     OwnedObject o(TRY_NEW(allocate_zeroed<socket_bind_bpf>()));
     int r = open_carried_object(o.get(), "socket_bind_bpf", socket_binding_file, socket_binding_file_end,
-                                {{"cv_bind_allow", &o->allow, nullptr}, {"cv_bind_deny", &o->deny, nullptr},
+                                {{"cv_bind_allow", &o->allow, nullptr},
+                                 {"cv_bind_deny", &o->deny, nullptr},
                                  {"socket_b.rodata", &o->constants, reinterpret_cast<void **>(&o->counts)}},
                                 {{"cv_bind4", &o->bind4, &o->link4}, {"cv_bind6", &o->bind6, &o->link6}});
     if (r < 0)

@@ -18,10 +18,10 @@
 #include "core/manager/manager.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
 #include "shared/labels/selinux-labels.h"
 #include "shared/machine/control-group-making.h"
+#include "shared/state/state-lines.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

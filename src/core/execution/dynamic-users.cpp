@@ -15,8 +15,8 @@
 #include "basic/users/user-identity.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/state/state-lines.h"
 #include "shared/users/ipc-removal.h"
 #include "shared/users/name-cache.h"
 

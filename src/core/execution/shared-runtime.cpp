@@ -10,8 +10,8 @@
 #include "core/sandbox/private-folders.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/state/state-lines.h"
 
 #include <algorithm>
 #include <iterator>

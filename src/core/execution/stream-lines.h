@@ -6,9 +6,9 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/bit-sets.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/state/state-lines.h"
 
 #include <span>
 #include <type_traits>

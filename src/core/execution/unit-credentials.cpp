@@ -26,12 +26,12 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
+#include "shared/credentials/credential-names.h"
 #include "shared/files/tree-removal.h"
 #include "shared/labels/file-acls.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/credentials-filesystem.h"
 #include "shared/mounts/mounting.h"
-#include "shared/credentials/credential-names.h"
 #include "shared/secrets/encrypted-credentials.h"
 
 #include <algorithm>

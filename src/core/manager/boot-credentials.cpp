@@ -20,11 +20,11 @@
 #include "basic/text/text-escape.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
+#include "shared/credentials/credential-names.h"
 #include "shared/files/copying.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/credentials-filesystem.h"
 #include "shared/mounts/mounting.h"
-#include "shared/credentials/credential-names.h"
 
 #include <initializer_list>
 #include <inttypes.h>

@@ -25,9 +25,9 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-path/known-paths.h"
 #include "shared/boot-loader/boot-times.h"
+#include "shared/credentials/credential-names.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/packet-filter/firewall-context.h"
-#include "shared/credentials/credential-names.h"
 
 #include <fcntl.h>
 #include <initializer_list>

@@ -7,8 +7,8 @@
 #include "core/settings/parser-tools.h"
 #include "core/settings/setting-parsers.h"
 #include "fundamental/result.h"
-#include "shared/images/partition-designators.h"
 #include "shared/credentials/credential-names.h"
+#include "shared/images/partition-designators.h"
 
 // Lists keep the escapes of their words for the fields inside, which ":" separates.
 constexpr ExtractFlags list_words = EXTRACT_UNQUOTE | EXTRACT_RETAIN_ESCAPE;

@@ -1,4 +1,5 @@
 #include "basic/io/descriptor.h"
+#include "basic/net/protocol-names.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/process/signal-names.h"
@@ -17,7 +18,6 @@
 #include "core/units/unit-dependencies.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-names.h"
-#include "basic/net/protocol-names.h"
 #include "shared/net/address-text.h"
 
 NAME_PARSER(service_type, ServiceType, service_type_from_string, "Failed to parse service type, ignoring: %s")

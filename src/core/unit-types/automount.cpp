@@ -12,17 +12,17 @@
 #include "core/bus/unit-settings.h"
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/autofs.h"
-#include "core/unit-types/mount.h"
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/mount.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "core/units/unit-starting.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/fstab-options.h"
 #include "shared/mounts/mounting.h"
+#include "shared/state/state-lines.h"
 
 #include <algorithm>
 #include <fcntl.h>

@@ -13,9 +13,9 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
 #include "fundamental/error-classes.h"
-#include "shared/state/state-lines.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/fstab-options.h"
+#include "shared/state/state-lines.h"
 
 static constexpr unsigned MAX_UNMOUNTS = 32; // file systems may be stacked on one mount point
 

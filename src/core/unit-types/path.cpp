@@ -19,8 +19,8 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/labels/labelled-files.h"
+#include "shared/state/state-lines.h"
 
 #include <initializer_list>
 #include <limits.h>

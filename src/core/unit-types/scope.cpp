@@ -13,8 +13,8 @@
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/cgroup-realization.h"
 #include "core/manager/manager-jobs.h"
-#include "core/unit-types/control-processes.h"
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/control-processes.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-freezer.h"
@@ -23,9 +23,9 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-state-files.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/machine/control-group-making.h"
 #include "shared/process/exit-codes.h"
+#include "shared/state/state-lines.h"
 
 #include <unistd.h>
 

@@ -8,12 +8,12 @@
 #include "basic/text/text-escape.h"
 #include "basic/text/word-split.h"
 #include "core/manager/manager-jobs.h"
+#include "core/unit-types/common-steps.h"
 #include "core/unit-types/service-steps.h"
 #include "core/unit-types/socket.h"
-#include "core/unit-types/common-steps.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/state/state-lines.h"
 
 #include <initializer_list>
 #include <inttypes.h>

@@ -1,12 +1,12 @@
 // A socket unit as people read it in the manager's state.
 #include "basic/log/log.h"
+#include "basic/net/protocol-names.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "core/control-groups/cgroup-dump.h"
 #include "core/execution/execution-dump.h"
 #include "core/unit-types/socket-steps.h"
 #include "core/units/dump-lines.h"
-#include "basic/net/protocol-names.h"
 
 static void dump_options(const Socket *s, const DumpLines &line) {
     line.text_or_none("BindIPv6Only", socket_address_bind_ipv6_only_to_string(s->bind_ipv6_only));

@@ -7,9 +7,9 @@
 #include "basic/text/word-split.h"
 #include "core/unit-types/control-processes.h"
 #include "core/unit-types/socket-steps.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
 #include "shared/net/address-text.h"
+#include "shared/state/state-lines.h"
 
 #include <inttypes.h>
 

@@ -7,8 +7,8 @@
 #include "core/unit-types/control-processes.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
-#include "shared/state/state-lines.h"
 #include "shared/mounts/fstab-options.h"
+#include "shared/state/state-lines.h"
 
 void swap_cycle_clear(Swap *s) {
     s->result = SWAP_SUCCESS;

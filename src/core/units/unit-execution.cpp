@@ -28,11 +28,11 @@
 #include "core/units/unit-state-files.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
 #include "shared/machine/control-group-making.h"
 #include "shared/packet-filter/firewall-context.h"
 #include "shared/process/exit-codes.h"
+#include "shared/state/state-lines.h"
 
 #include <fcntl.h>
 #include <span>

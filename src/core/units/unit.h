@@ -97,7 +97,7 @@ struct Unit {
     uint64_t fragment_not_found_timestamp_hash;
     usec_t fragment_mtime, source_mtime, dropin_mtime;
 
-    FILE *transient_file; // while a transient unit is being written
+    FILE *transient_file;  // while a transient unit is being written
     int unwritten_setting; // why the first setting of a request couldn't be written down, or 0
 
     cv_bus_message *pending_freezer_invocation;
@@ -207,7 +207,7 @@ struct Unit {
     bool cgroup_in_removal : 1; // what lies below it goes, and the next start waits for that
     bool cgroup_members_mask_valid : 1;
     bool cgroup_members_changed : 1; // in what they need, since they were looked at
-    bool reset_accounting : 1; // at the next start
+    bool reset_accounting : 1;       // at the next start
     bool start_limit_hit : 1;
     bool coldplugged : 1;
     bool bus_track_add : 1; // clients were added since the last look

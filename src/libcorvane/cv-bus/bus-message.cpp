@@ -30,7 +30,8 @@ static int message_new(cv_bus *bus, cv_bus_message **ret, uint8_t type) {
 }
 
 static void body_part_free(cv_bus_message *m, BusBodyPart *part) {
-    // Only memory that the message filled itself can be erased: what is mapped is read-only and belongs to a file.
+    // Only memory that the message filled itself can be erased: what is mapped is read-only and belongs to a
+    // file.
     if (part->memfd >= 0)
         close_and_munmap(part->memfd, part->mmap_begin, part->mapped);
     else if (part->munmap_this)
@@ -160,7 +161,8 @@ void *message_extend_fields(cv_bus_message *m, size_t size) {
             return nullptr;
         }
         memcpy(header, m->header, old_end);
-        for (const char **view : {&m->path, &m->interface, &m->member, &m->destination, &m->sender, &m->error.name})
+        for (const char **view :
+             {&m->path, &m->interface, &m->member, &m->destination, &m->sender, &m->error.name})
             *view = moved(*view, m->header, old_end, header);
         if (m->free_header)
             free(m->header);
@@ -228,7 +230,8 @@ int cv_bus_message_seal(cv_bus_message *m, uint64_t cookie, uint64_t timeout_use
         auto *field = static_cast<char *>(message_extend_fields(m, 4 + 1 + length + 1));
         if (!field)
             return -ENOMEM;
-        const char head[] = {BUS_MESSAGE_HEADER_SIGNATURE, 1, CV_BUS_TYPE_SIGNATURE, 0, static_cast<char>(length)};
+        const char head[] = {BUS_MESSAGE_HEADER_SIGNATURE, 1, CV_BUS_TYPE_SIGNATURE, 0,
+                             static_cast<char>(length)};
         memcpy(field, head, 5);
         memcpy(field + 5, signature, length + 1);
     }
@@ -249,10 +252,10 @@ int cv_bus_message_seal(cv_bus_message *m, uint64_t cookie, uint64_t timeout_use
 
 // ---- New messages ----
 
-#define MESSAGE_CONNECTION(bus)                     \
-    check_return(bus, -ENOTCONN);                   \
-    bus = bus_resolve(bus);                         \
-    check_return(bus, -ENOPKG);                     \
+#define MESSAGE_CONNECTION(bus)                                                                              \
+    check_return(bus, -ENOTCONN);                                                                            \
+    bus = bus_resolve(bus);                                                                                  \
+    check_return(bus, -ENOPKG);                                                                              \
     check_return(bus->state != BUS_UNSET, -ENOTCONN)
 
 int cv_bus_message_new(cv_bus *bus, cv_bus_message **ret, uint8_t type) {
@@ -262,8 +265,8 @@ int cv_bus_message_new(cv_bus *bus, cv_bus_message **ret, uint8_t type) {
     return message_new(bus, ret, type);
 }
 
-int cv_bus_message_new_method_call(cv_bus *bus, cv_bus_message **ret, const char *destination, const char *path,
-                                   const char *interface, const char *member) {
+int cv_bus_message_new_method_call(cv_bus *bus, cv_bus_message **ret, const char *destination,
+                                   const char *path, const char *interface, const char *member) {
     MESSAGE_CONNECTION(bus);
     check_return(!destination || service_name_is_valid(destination), -EINVAL);
     check_return(object_path_is_valid(path), -EINVAL);
@@ -273,14 +276,16 @@ int cv_bus_message_new_method_call(cv_bus *bus, cv_bus_message **ret, const char
 
     OwnedMessage m;
     TRY(message_new(bus, Out(m), CV_BUS_MESSAGE_METHOD_CALL));
-    TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_PATH, CV_BUS_TYPE_OBJECT_PATH, path, &m->path));
-    TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_MEMBER, CV_BUS_TYPE_STRING, member, &m->member));
+    TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_PATH, CV_BUS_TYPE_OBJECT_PATH, path,
+                                    &m->path));
+    TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_MEMBER, CV_BUS_TYPE_STRING, member,
+                                    &m->member));
     if (interface)
         TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_INTERFACE, CV_BUS_TYPE_STRING, interface,
                                         &m->interface));
     if (destination)
-        TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_DESTINATION, CV_BUS_TYPE_STRING, destination,
-                                        &m->destination));
+        TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_DESTINATION, CV_BUS_TYPE_STRING,
+                                        destination, &m->destination));
     *ret = m.release();
     return 0;
 }
@@ -297,13 +302,15 @@ int cv_bus_message_new_signal_to(cv_bus *bus, cv_bus_message **ret, const char *
     OwnedMessage m;
     TRY(message_new(bus, Out(m), CV_BUS_MESSAGE_SIGNAL));
     m->header->flags |= BUS_MESSAGE_NO_REPLY_EXPECTED;
-    TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_PATH, CV_BUS_TYPE_OBJECT_PATH, path, &m->path));
+    TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_PATH, CV_BUS_TYPE_OBJECT_PATH, path,
+                                    &m->path));
     TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_INTERFACE, CV_BUS_TYPE_STRING, interface,
                                     &m->interface));
-    TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_MEMBER, CV_BUS_TYPE_STRING, member, &m->member));
+    TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_MEMBER, CV_BUS_TYPE_STRING, member,
+                                    &m->member));
     if (destination)
-        TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_DESTINATION, CV_BUS_TYPE_STRING, destination,
-                                        &m->destination));
+        TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_DESTINATION, CV_BUS_TYPE_STRING,
+                                        destination, &m->destination));
     *ret = m.release();
     return 0;
 }
@@ -329,8 +336,8 @@ static int message_new_reply(cv_bus_message *call, uint8_t type, cv_bus_message 
     m->reply_cookie = cookie;
     TRY(message_append_reply_cookie(m.get(), cookie));
     if (call->sender)
-        TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_DESTINATION, CV_BUS_TYPE_STRING, call->sender,
-                                        &m->destination));
+        TRY(message_append_field_string(m.get(), BUS_MESSAGE_HEADER_DESTINATION, CV_BUS_TYPE_STRING,
+                                        call->sender, &m->destination));
     m->dont_send = !bus_message_expects_reply(call);
     m->enforced_reply_signature = call->enforced_reply_signature;
     m->sensitive = call->sensitive;
@@ -344,7 +351,8 @@ int cv_bus_message_new_method_return(cv_bus_message *call, cv_bus_message **ret)
 
 // The error's name goes into the header and its text into the body; the message's own record views both.
 static int append_error(cv_bus_message *m, const cv_bus_error *e) {
-    TRY(message_append_field_string(m, BUS_MESSAGE_HEADER_ERROR_NAME, CV_BUS_TYPE_STRING, e->name, &m->error.name));
+    TRY(message_append_field_string(m, BUS_MESSAGE_HEADER_ERROR_NAME, CV_BUS_TYPE_STRING, e->name,
+                                    &m->error.name));
     if (e->message) {
         // It may quote what somebody else wrote, and the caller has to get an answer all the same.
         OwnedString valid;
@@ -380,7 +388,8 @@ int cv_bus_message_new_method_errorf(cv_bus_message *call, cv_bus_message **ret,
     return cv_bus_message_new_method_error(call, ret, &error);
 }
 
-int cv_bus_message_new_method_errno(cv_bus_message *call, cv_bus_message **ret, int error, const cv_bus_error *e) {
+int cv_bus_message_new_method_errno(cv_bus_message *call, cv_bus_message **ret, int error,
+                                    const cv_bus_error *e) {
     if (cv_bus_error_is_set(e))
         return cv_bus_message_new_method_error(call, ret, e);
     BusError made;
@@ -388,8 +397,8 @@ int cv_bus_message_new_method_errno(cv_bus_message *call, cv_bus_message **ret, 
     return cv_bus_message_new_method_error(call, ret, &made);
 }
 
-int cv_bus_message_new_method_errnof(cv_bus_message *call, cv_bus_message **ret, int error, const char *format,
-                                     ...) {
+int cv_bus_message_new_method_errnof(cv_bus_message *call, cv_bus_message **ret, int error,
+                                     const char *format, ...) {
     BusError made;
     va_list arguments;
     va_start(arguments, format);
@@ -398,7 +407,8 @@ int cv_bus_message_new_method_errnof(cv_bus_message *call, cv_bus_message **ret,
     return cv_bus_message_new_method_error(call, ret, &made);
 }
 
-int bus_message_new_synthetic_error(cv_bus *bus, uint64_t cookie, const cv_bus_error *e, cv_bus_message **ret) {
+int bus_message_new_synthetic_error(cv_bus *bus, uint64_t cookie, const cv_bus_error *e,
+                                    cv_bus_message **ret) {
     check(bus && cv_bus_error_is_set(e) && ret);
     OwnedMessage m;
     TRY(message_new(bus, Out(m), CV_BUS_MESSAGE_METHOD_ERROR));
@@ -491,9 +501,13 @@ static const char *get_view(cv_bus_message *m, const char *cv_bus_message::*view
     return m->*view;
 }
 const char *cv_bus_message_get_path(cv_bus_message *m) { return get_view(m, &cv_bus_message::path); }
-const char *cv_bus_message_get_interface(cv_bus_message *m) { return get_view(m, &cv_bus_message::interface); }
+const char *cv_bus_message_get_interface(cv_bus_message *m) {
+    return get_view(m, &cv_bus_message::interface);
+}
 const char *cv_bus_message_get_member(cv_bus_message *m) { return get_view(m, &cv_bus_message::member); }
-const char *cv_bus_message_get_destination(cv_bus_message *m) { return get_view(m, &cv_bus_message::destination); }
+const char *cv_bus_message_get_destination(cv_bus_message *m) {
+    return get_view(m, &cv_bus_message::destination);
+}
 const char *cv_bus_message_get_sender(cv_bus_message *m) { return get_view(m, &cv_bus_message::sender); }
 
 cv_bus *cv_bus_message_get_bus(cv_bus_message *m) {
@@ -517,7 +531,8 @@ static bool equals_if_given(const char *wanted, const char *value) { return !wan
 
 static int is_about(cv_bus_message *m, uint8_t type, const char *interface, const char *member) {
     check_return(m, -EINVAL);
-    return m->header->type == type && equals_if_given(interface, m->interface) && equals_if_given(member, m->member);
+    return m->header->type == type && equals_if_given(interface, m->interface) &&
+           equals_if_given(member, m->member);
 }
 int cv_bus_message_is_signal(cv_bus_message *m, const char *interface, const char *member) {
     return is_about(m, CV_BUS_MESSAGE_SIGNAL, interface, member);
@@ -585,7 +600,8 @@ int cv_bus_message_set_allow_interactive_authorization(cv_bus_message *m, int on
     return 0;
 }
 
-static int set_name(cv_bus_message *m, BusHeaderField code, const char *cv_bus_message::*view, const char *name) {
+static int set_name(cv_bus_message *m, BusHeaderField code, const char *cv_bus_message::*view,
+                    const char *name) {
     check_return(m, -EINVAL);
     check_return(service_name_is_valid(name), -EINVAL);
     check_return(!m->sealed, -EPERM);
@@ -630,6 +646,6 @@ char **bus_message_make_log_fields(cv_bus_message *m) {
 void bus_log_message(const char *what, const char *gap, cv_bus_message *m) {
     log_debug("%s " BUS_MESSAGE_LOG_FORMAT, what, or_none(bus_message_type_to_string(m->header->type)),
               or_none(m->sender), or_none(m->destination), or_none(m->path), or_none(m->interface),
-              or_none(m->member), gap, bus_message_cookie(m), m->reply_cookie, or_none(m->root_container.signature),
-              or_none(m->error.name), or_none(m->error.message));
+              or_none(m->member), gap, bus_message_cookie(m), m->reply_cookie,
+              or_none(m->root_container.signature), or_none(m->error.name), or_none(m->error.message));
 }

@@ -170,7 +170,8 @@ int device_ensure_usec_initialized(cv_device *device, cv_device *device_old) {
     return device_set_usec_initialized(device, known ? device_old->usec_initialized : now(CLOCK_MONOTONIC));
 }
 
-// What follows a line end would be read back as an entry of its own. Listeners get the first line of a value, too.
+// What follows a line end would be read back as an entry of its own. Listeners get the first line of a value,
+// too.
 static void write_entry(cv_device *device, FILE *f, char key, const char *text, const char *value = nullptr) {
     if (strpbrk(text, NEWLINE))
         log_device_debug(device, "cv-device: Entry with a line end can't be kept in device db, ignoring");

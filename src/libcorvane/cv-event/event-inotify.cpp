@@ -76,7 +76,8 @@ static void event_free_inode_data(cv_event *e, InodeData *d) {
         // The kernel has dropped the watch itself when the file is gone.
         if (d->owner->fd >= 0 && !event_origin_changed(e) && inotify_rm_watch(d->owner->fd, d->watch) < 0 &&
             errno != EINVAL)
-            log_debug_errno(errno, "Failed to remove watch descriptor %i from inotify, ignoring: %m", d->watch);
+            log_debug_errno(errno, "Failed to remove watch descriptor %i from inotify, ignoring: %m",
+                            d->watch);
         hashmap_remove(d->owner->watches, number_pointer(d->watch));
     }
     list_remove<&InodeData::on_instance>(d->owner->inodes, d);
@@ -113,7 +114,8 @@ static int event_make_inode_data(InotifyData *owner, int fd, uint32_t mask, Inod
     return 0;
 }
 
-// What all sources together want to hear. Only when each of them looks away from deleted files does the watch.
+// What all sources together want to hear. Only when each of them looks away from deleted files does the
+// watch.
 static uint32_t combined_mask(const InodeData *d) {
     uint32_t all = 0, common = IN_EXCL_UNLINK;
     for (const auto *source : each_in_list<&InotifySource::on_inode>(d->sources)) {
@@ -176,46 +178,51 @@ static void rest_changed(cv_event_source *s, bool rests) {
 
 const SourceKind inotify_kind = {
     .size = sizeof(InotifySource),
-    .go_online = [](cv_event_source *s, int) {
-        if (s->ratelimited)
-            rest_changed(s, false);
-        return 0;
-    },
-    .go_offline = [](cv_event_source *s, bool) {
-        if (s->ratelimited)
-            rest_changed(s, true);
-    },
-    .disconnect = [](cv_event_source *s) {
-        auto *source = as<InotifySource>(s);
-        InodeData *inode = source->inode;
-        if (!inode)
-            return;
-        cv_event *e = s->event;
-        InotifyData *d = inode->owner;
-        list_remove<&InotifySource::on_inode>(inode->sources, source);
-        if (s->pending) {
-            d->n_held -= s->ratelimited;
-            d->n_pending--;
-            pending_sources_changed(e, d);
-        }
-        source->inode = nullptr;
-        event_gc_inode_data(e, inode);
-    },
-    .call = [](cv_event_source *s) {
-        const auto *source = as<InotifySource>(s);
-        cv_event *e = s->event;
-        InotifyData *d = source->inode->owner;
-        check(d->filled >= sizeof(inotify_event) && d->filled >= first_event_size(d));
+    .go_online =
+        [](cv_event_source *s, int) {
+            if (s->ratelimited)
+                rest_changed(s, false);
+            return 0;
+        },
+    .go_offline =
+        [](cv_event_source *s, bool) {
+            if (s->ratelimited)
+                rest_changed(s, true);
+        },
+    .disconnect =
+        [](cv_event_source *s) {
+            auto *source = as<InotifySource>(s);
+            InodeData *inode = source->inode;
+            if (!inode)
+                return;
+            cv_event *e = s->event;
+            InotifyData *d = inode->owner;
+            list_remove<&InotifySource::on_inode>(inode->sources, source);
+            if (s->pending) {
+                d->n_held -= s->ratelimited;
+                d->n_pending--;
+                pending_sources_changed(e, d);
+            }
+            source->inode = nullptr;
+            event_gc_inode_data(e, inode);
+        },
+    .call =
+        [](cv_event_source *s) {
+            const auto *source = as<InotifySource>(s);
+            cv_event *e = s->event;
+            InotifyData *d = source->inode->owner;
+            check(d->filled >= sizeof(inotify_event) && d->filled >= first_event_size(d));
 
-        // The callback may free the last source of the instance, which holds the event.
-        d->handed_out = true;
-        d->n_busy++;
-        const int r = source->callback(s, reinterpret_cast<const inotify_event *>(d->buffer), s->userdata);
-        d->n_busy--;
-        drop_seen_event(e, d);
-        event_gc_inotify_data(e, d);
-        return r;
-    },
+            // The callback may free the last source of the instance, which holds the event.
+            d->handed_out = true;
+            d->n_busy++;
+            const int r =
+                source->callback(s, reinterpret_cast<const inotify_event *>(d->buffer), s->userdata);
+            d->n_busy--;
+            drop_seen_event(e, d);
+            event_gc_inotify_data(e, d);
+            return r;
+        },
 };
 
 static int inotify_exit_callback(cv_event_source *s, const inotify_event *, void *userdata) {
@@ -223,8 +230,8 @@ static int inotify_exit_callback(cv_event_source *s, const inotify_event *, void
 }
 
 // Takes the descriptor over in any case when it is donated.
-static int event_add_inotify_fd_internal(cv_event *e, cv_event_source **ret, int fd, bool donate, uint32_t mask,
-                                         cv_event_inotify_handler callback, void *userdata) {
+static int event_add_inotify_fd_internal(cv_event *e, cv_event_source **ret, int fd, bool donate,
+                                         uint32_t mask, cv_event_inotify_handler callback, void *userdata) {
     OwnedFd donated(donate ? fd : -EBADF);
     check_loop(e);
     check_return(fd >= 0, -EBADF);
@@ -362,8 +369,8 @@ int event_inotify_data_read(cv_event *e, InotifyData *d, uint32_t events) {
 
 static void offer(InodeData *inode, uint32_t mask) {
     for (InotifySource *source : each_in_list<&InotifySource::on_inode>(inode->sources)) {
-        const bool wanted = (mask & (IN_IGNORED | IN_UNMOUNT | IN_Q_OVERFLOW)) ||
-                            (source->mask & mask & IN_ALL_EVENTS);
+        const bool wanted =
+            (mask & (IN_IGNORED | IN_UNMOUNT | IN_Q_OVERFLOW)) || (source->mask & mask & IN_ALL_EVENTS);
         if (wanted && event_source_is_online(source))
             source_set_pending(source, true);
     }

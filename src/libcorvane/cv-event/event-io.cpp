@@ -4,7 +4,8 @@
 
 #include <sys/epoll.h>
 
-constexpr uint32_t ACCEPTED_EVENTS = EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLPRI | EPOLLERR | EPOLLHUP | EPOLLET;
+constexpr uint32_t ACCEPTED_EVENTS =
+    EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLPRI | EPOLLERR | EPOLLHUP | EPOLLET;
 
 int epoll_watch(cv_event *e, int fd, bool registered, uint32_t events, void *record) {
     struct epoll_event event = {};
@@ -15,8 +16,8 @@ int epoll_watch(cv_event *e, int fd, bool registered, uint32_t events, void *rec
 
 void epoll_forget(cv_event_source *s, int fd) {
     if (epoll_ctl(s->event->epoll_fd, EPOLL_CTL_DEL, fd, nullptr) < 0)
-        log_debug_errno(errno, "Failed to remove source %s (type %s) from epoll, ignoring: %m", source_name(s),
-                        source_type_name(s->type));
+        log_debug_errno(errno, "Failed to remove source %s (type %s) from epoll, ignoring: %m",
+                        source_name(s), source_type_name(s->type));
 }
 
 int epoll_adopt(cv_event *e, int fd, void *record) {
@@ -36,7 +37,8 @@ int epoll_close(cv_event *e, int fd) {
 
 int source_io_register(cv_event_source *s, int enabled, uint32_t events) {
     auto *io = as<IoSource>(s);
-    TRY(epoll_watch(s->event, io->fd, io->registered, events | (enabled == CV_EVENT_ONESHOT ? uint32_t{EPOLLONESHOT} : 0), s));
+    TRY(epoll_watch(s->event, io->fd, io->registered,
+                    events | (enabled == CV_EVENT_ONESHOT ? uint32_t{EPOLLONESHOT} : 0), s));
     io->registered = true;
     return 0;
 }
@@ -57,20 +59,24 @@ void io_source_wake_up(cv_event_source *s, uint32_t revents) {
 
 const SourceKind io_kind = {
     .size = sizeof(IoSource),
-    .go_online = [](cv_event_source *s, int enabled) { return source_io_register(s, enabled, as<IoSource>(s)->events); },
+    .go_online = [](cv_event_source *s,
+                    int enabled) { return source_io_register(s, enabled, as<IoSource>(s)->events); },
     .go_offline = [](cv_event_source *s, bool) { source_io_unregister(s); },
-    .disconnect = [](cv_event_source *s) {
-        if (as<IoSource>(s)->fd >= 0)
-            source_io_unregister(s);
-    },
-    .release = [](cv_event_source *s) {
-        if (as<IoSource>(s)->owned)
-            safe_close(as<IoSource>(s)->fd);
-    },
-    .call = [](cv_event_source *s) {
-        const auto *io = as<IoSource>(s);
-        return io->callback(s, io->fd, io->revents, s->userdata);
-    },
+    .disconnect =
+        [](cv_event_source *s) {
+            if (as<IoSource>(s)->fd >= 0)
+                source_io_unregister(s);
+        },
+    .release =
+        [](cv_event_source *s) {
+            if (as<IoSource>(s)->owned)
+                safe_close(as<IoSource>(s)->fd);
+        },
+    .call =
+        [](cv_event_source *s) {
+            const auto *io = as<IoSource>(s);
+            return io->callback(s, io->fd, io->revents, s->userdata);
+        },
 };
 
 static int io_exit_callback(cv_event_source *s, int, uint32_t, void *userdata) {

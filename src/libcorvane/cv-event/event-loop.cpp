@@ -14,7 +14,7 @@
 static const SourceKind no_kind = {};
 
 const SourceKind *const source_kinds[] = {
-    &io_kind,    &time_kind,  &time_kind, &time_kind, &time_kind, &time_kind, &signal_kind,
+    &io_kind,    &time_kind,  &time_kind, &time_kind, &time_kind, &time_kind,    &signal_kind,
     &child_kind, &defer_kind, &post_kind, &exit_kind, &no_kind,   &inotify_kind, &pressure_kind,
 };
 static_assert(sizeof(source_kinds) / sizeof(source_kinds[0]) == _SOURCE_EVENT_SOURCE_TYPE_MAX);
@@ -36,11 +36,13 @@ static void draw_origin_seed() {
         return;
     uint64_t seed, unset = 0;
     random_bytes(&seed, sizeof(seed));
-    __atomic_compare_exchange_n(&event_origin_seed, &unset, seed | 1, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
+    __atomic_compare_exchange_n(&event_origin_seed, &unset, seed | 1, false, __ATOMIC_ACQ_REL,
+                                __ATOMIC_ACQUIRE);
 }
 
 static ClockData *clock_at(cv_event *e, int index) {
-    ClockData *const clocks[] = {&e->realtime, &e->boottime, &e->monotonic, &e->realtime_alarm, &e->boottime_alarm};
+    ClockData *const clocks[] = {&e->realtime, &e->boottime, &e->monotonic, &e->realtime_alarm,
+                                 &e->boottime_alarm};
     return clocks[index];
 }
 
@@ -229,7 +231,9 @@ cv_event_source *source_free(cv_event_source *s) {
     return nullptr;
 }
 
-static bool stays_pending(const cv_event_source *s) { return s->type == SOURCE_DEFER || s->type == SOURCE_EXIT; }
+static bool stays_pending(const cv_event_source *s) {
+    return s->type == SOURCE_DEFER || s->type == SOURCE_EXIT;
+}
 
 static void resort_after_change(cv_event_source *s) {
     if (s->type == SOURCE_EXIT)
@@ -260,7 +264,8 @@ void event_source_offline(cv_event_source *s, int enabled, bool ratelimited) {
     check(enabled == CV_EVENT_OFF || ratelimited);
     const bool was_online = event_source_is_online(s);
     const bool forgets = s->enabled != CV_EVENT_OFF && enabled == CV_EVENT_OFF && !stays_pending(s);
-    if (EVENT_SOURCE_IS_TIME(s->type)) // takes its place among the timers at once, not first that of one that waits
+    if (EVENT_SOURCE_IS_TIME(
+            s->type)) // takes its place among the timers at once, not first that of one that waits
         s->enabled = static_cast<int8_t>(enabled);
     if (forgets)
         source_set_pending(s, false);

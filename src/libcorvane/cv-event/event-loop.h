@@ -1,9 +1,9 @@
 #pragma once
-// The event loop: waits for descriptors, timers, signals, child processes, files and memory pressure all at once,
-// and runs one callback at a time, the most urgent first.
+// The event loop: waits for descriptors, timers, signals, child processes, files and memory pressure all at
+// once, and runs one callback at a time, the most urgent first.
 //
-// A source that is asked for by its pointer belongs to the caller and keeps its loop alive; one without belongs to
-// the loop. A callback that returns a negative value turns its source off.
+// A source that is asked for by its pointer belongs to the caller and keeps its loop alive; one without
+// belongs to the loop. A callback that returns a negative value turns its source off.
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"
 #include "fundamental/ownership.h"
@@ -38,7 +38,8 @@ constexpr int64_t CV_EVENT_PRIORITY_IMPORTANT = -100; // lower values run first
 constexpr int64_t CV_EVENT_PRIORITY_NORMAL = 0;
 constexpr int64_t CV_EVENT_PRIORITY_IDLE = 100;
 
-constexpr int CV_EVENT_SIGNAL_BLOCK = 0x40000000; // with the signal's number: the loop blocks the signal itself
+constexpr int CV_EVENT_SIGNAL_BLOCK =
+    0x40000000; // with the signal's number: the loop blocks the signal itself
 
 typedef int (*cv_event_handler)(cv_event_source *s, void *userdata);
 typedef int (*cv_event_io_handler)(cv_event_source *s, int fd, uint32_t revents, void *userdata);
@@ -50,7 +51,8 @@ typedef void (*cv_destroy_handler)(void *userdata);
 
 CV_API_BEGIN
 int cv_event_new(cv_event **ret);
-int cv_event_default(cv_event **ret); // 1: a new loop for this thread; without a place to store it, whether there is one
+int cv_event_default(
+    cv_event **ret); // 1: a new loop for this thread; without a place to store it, whether there is one
 cv_event *cv_event_ref(cv_event *e);
 cv_event *cv_event_unref(cv_event *e);
 int cv_event_get_fd(cv_event *e);
@@ -82,8 +84,8 @@ int cv_event_add_time_relative(cv_event *e, cv_event_source **ret, clockid_t clo
                                uint64_t accuracy, cv_event_time_handler callback, void *userdata);
 int cv_event_add_signal(cv_event *e, cv_event_source **ret, int signal, cv_event_signal_handler callback,
                         void *userdata);
-int cv_event_add_child(cv_event *e, cv_event_source **ret, pid_t pid, int options, cv_event_child_handler callback,
-                       void *userdata);
+int cv_event_add_child(cv_event *e, cv_event_source **ret, pid_t pid, int options,
+                       cv_event_child_handler callback, void *userdata);
 int cv_event_add_child_pidfd(cv_event *e, cv_event_source **ret, int pidfd, int options,
                              cv_event_child_handler callback, void *userdata);
 int cv_event_add_inotify(cv_event *e, cv_event_source **ret, const char *path, uint32_t mask,
@@ -93,7 +95,8 @@ int cv_event_add_inotify_fd(cv_event *e, cv_event_source **ret, int fd, uint32_t
 int cv_event_add_defer(cv_event *e, cv_event_source **ret, cv_event_handler callback, void *userdata);
 int cv_event_add_post(cv_event *e, cv_event_source **ret, cv_event_handler callback, void *userdata);
 int cv_event_add_exit(cv_event *e, cv_event_source **ret, cv_event_handler callback, void *userdata);
-int cv_event_add_memory_pressure(cv_event *e, cv_event_source **ret, cv_event_handler callback, void *userdata);
+int cv_event_add_memory_pressure(cv_event *e, cv_event_source **ret, cv_event_handler callback,
+                                 void *userdata);
 int cv_event_trim_memory(void);
 
 cv_event_source *cv_event_source_ref(cv_event_source *s);
@@ -153,16 +156,17 @@ int cv_event_source_send_child_signal(cv_event_source *s, int signal, const sigi
 int cv_event_source_get_inotify_mask(cv_event_source *s, uint32_t *ret);
 
 int cv_event_source_set_memory_pressure_type(cv_event_source *s, const char *type);
-int cv_event_source_set_memory_pressure_period(cv_event_source *s, uint64_t threshold_usec, uint64_t window_usec);
+int cv_event_source_set_memory_pressure_period(cv_event_source *s, uint64_t threshold_usec,
+                                               uint64_t window_usec);
 
 // Arm a timer that the caller keeps, and make it first when there is none: 1 then, 0 for one that existed.
 // One that is still running stays as it is unless force_reset is set.
 int event_reset_time(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t usec, uint64_t accuracy,
-                     cv_event_time_handler callback, void *userdata, int64_t priority, const char *description,
-                     bool force_reset);
-int event_reset_time_relative(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t usec, uint64_t accuracy,
-                              cv_event_time_handler callback, void *userdata, int64_t priority,
-                              const char *description, bool force_reset);
+                     cv_event_time_handler callback, void *userdata, int64_t priority,
+                     const char *description, bool force_reset);
+int event_reset_time_relative(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t usec,
+                              uint64_t accuracy, cv_event_time_handler callback, void *userdata,
+                              int64_t priority, const char *description, bool force_reset);
 // Calls back whenever somebody sets the realtime clock.
 int event_add_time_change(cv_event *e, cv_event_source **ret, cv_event_io_handler callback, void *userdata);
 CV_API_END

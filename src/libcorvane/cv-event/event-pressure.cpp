@@ -26,9 +26,10 @@ constexpr usec_t DEFAULT_THRESHOLD = 200 * USEC_PER_MSEC, DEFAULT_WINDOW = 2 * U
 static int source_memory_pressure_register(cv_event_source *s, int enabled) {
     auto *pressure = as<PressureSource>(s);
     // As long as the trigger isn't written, wait for room to write it.
-    const uint32_t events = pressure->write_buffer_size > 0
-                                ? uint32_t{EPOLLOUT}
-                                : pressure->events | (enabled == CV_EVENT_ONESHOT ? uint32_t{EPOLLONESHOT} : 0);
+    const uint32_t events =
+        pressure->write_buffer_size > 0
+            ? uint32_t{EPOLLOUT}
+            : pressure->events | (enabled == CV_EVENT_ONESHOT ? uint32_t{EPOLLONESHOT} : 0);
     TRY(epoll_watch(s->event, pressure->fd, pressure->registered, events, s));
     pressure->registered = true;
     return 0;
@@ -63,8 +64,9 @@ static int source_memory_pressure_write(PressureSource *s) {
         return 0;
     const ssize_t written = write(s->fd, s->write_buffer, s->write_buffer_size);
     if (written < 0 && errno != EAGAIN && errno != EINTR) {
-        log_debug_errno(errno, "Writing memory pressure settings to kernel failed, disabling memory pressure event "
-                               "source: %m");
+        log_debug_errno(errno,
+                        "Writing memory pressure settings to kernel failed, disabling memory pressure event "
+                        "source: %m");
         TRY(cv_event_source_set_enabled(s, CV_EVENT_OFF));
         return 0;
     }
@@ -114,14 +116,16 @@ const SourceKind pressure_kind = {
     .size = sizeof(PressureSource),
     .go_online = [](cv_event_source *s, int enabled) { return source_memory_pressure_register(s, enabled); },
     .go_offline = [](cv_event_source *s, bool) { source_memory_pressure_unregister(s); },
-    .disconnect = [](cv_event_source *s) {
-        source_memory_pressure_remove_from_write_list(as<PressureSource>(s));
-        source_memory_pressure_unregister(s);
-    },
-    .release = [](cv_event_source *s) {
-        safe_close(as<PressureSource>(s)->fd);
-        free(as<PressureSource>(s)->write_buffer);
-    },
+    .disconnect =
+        [](cv_event_source *s) {
+            source_memory_pressure_remove_from_write_list(as<PressureSource>(s));
+            source_memory_pressure_unregister(s);
+        },
+    .release =
+        [](cv_event_source *s) {
+            safe_close(as<PressureSource>(s)->fd);
+            free(as<PressureSource>(s)->write_buffer);
+        },
     .call = [](cv_event_source *s) { return as<PressureSource>(s)->callback(s, s->userdata); },
 };
 
@@ -145,7 +149,8 @@ static int watched_by_environment(const char *path, Watched *ret) {
         return log_debug_errno(synthetic_errno(EHOSTDOWN),
                                "Memory pressure logic is explicitly disabled via $MEMORY_PRESSURE_WATCH.");
     if (!path_is_absolute(path) || !path_is_normalized(path))
-        return log_debug_errno(synthetic_errno(EBADMSG), "$MEMORY_PRESSURE_WATCH set to invalid path: %s", path);
+        return log_debug_errno(synthetic_errno(EBADMSG), "$MEMORY_PRESSURE_WATCH set to invalid path: %s",
+                               path);
     ret->path = TRY_NEW(copy_text(path));
     ret->by_environment = true;
     if (const char *encoded = secure_getenv("MEMORY_PRESSURE_WRITE")) {
@@ -196,7 +201,8 @@ static int open_for_events(const OwnedFd &inode, bool writes, OwnedFd *ret, uint
     case S_IFREG:
     case S_IFIFO:
     case S_IFCHR:
-        ret->reset(TRY(fd_reopen(inode.get(), (writes ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | O_NOCTTY)));
+        ret->reset(
+            TRY(fd_reopen(inode.get(), (writes ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | O_NOCTTY)));
         *ret_events = EPOLLIN;
         if (S_ISREG(status.st_mode)) {
             struct statfs filesystem;
@@ -219,7 +225,8 @@ static int memory_pressure_callback(cv_event_source *, void *) {
     return 0;
 }
 
-int cv_event_add_memory_pressure(cv_event *e, cv_event_source **ret, cv_event_handler callback, void *userdata) {
+int cv_event_add_memory_pressure(cv_event *e, cv_event_source **ret, cv_event_handler callback,
+                                 void *userdata) {
     check_loop(e);
     check_not_finished(e);
     check_origin(e);
@@ -283,7 +290,8 @@ int cv_event_source_set_memory_pressure_type(cv_event_source *s, const char *typ
     return 1;
 }
 
-int cv_event_source_set_memory_pressure_period(cv_event_source *s, uint64_t threshold_usec, uint64_t window_usec) {
+int cv_event_source_set_memory_pressure_period(cv_event_source *s, uint64_t threshold_usec,
+                                               uint64_t window_usec) {
     check_return(s, -EINVAL);
     check_kind(s, SOURCE_MEMORY_PRESSURE);
     check_origin(s->event);

@@ -132,41 +132,46 @@ static void unblock_signal(int signal) {
 
 const SourceKind signal_kind = {
     .size = sizeof(SignalSource),
-    .go_online = [](cv_event_source *s, int) {
-        SignalData *d;
-        const int r = event_make_signal_data(s->event, as<SignalSource>(s)->signal, &d);
-        if (r < 0) {
+    .go_online =
+        [](cv_event_source *s, int) {
+            SignalData *d;
+            const int r = event_make_signal_data(s->event, as<SignalSource>(s)->signal, &d);
+            if (r < 0) {
+                event_gc_signal_data(s->event, as<SignalSource>(s)->signal);
+                return r;
+            }
+            // SIGCHLD may have been read for children all the while, at the priority that this source had
+            // before.
+            for (auto *other : values<SignalData>(s->event->signal_data))
+                if (other != d)
+                    event_unmask_signal_data(s->event, other, as<SignalSource>(s)->signal);
+            if (s->pending && !d->current)
+                d->current = s;
+            return 0;
+        },
+    .go_offline =
+        [](cv_event_source *s, bool) {
+            // A source that rests keeps its signal, but must not hold up the others of its priority.
+            signal_source_not_pending(s);
             event_gc_signal_data(s->event, as<SignalSource>(s)->signal);
-            return r;
-        }
-        // SIGCHLD may have been read for children all the while, at the priority that this source had before.
-        for (auto *other : values<SignalData>(s->event->signal_data))
-            if (other != d)
-                event_unmask_signal_data(s->event, other, as<SignalSource>(s)->signal);
-        if (s->pending && !d->current)
-            d->current = s;
-        return 0;
-    },
-    .go_offline = [](cv_event_source *s, bool) {
-        // A source that rests keeps its signal, but must not hold up the others of its priority.
-        signal_source_not_pending(s);
-        event_gc_signal_data(s->event, as<SignalSource>(s)->signal);
-    },
-    .disconnect = [](cv_event_source *s) {
-        const auto *source = as<SignalSource>(s);
-        if (source->signal == 0)
-            return;
-        signal_source_not_pending(s);
-        if (source_of_signal(s->event, source->signal) == source)
-            s->event->signal_sources[source->signal] = nullptr;
-        event_gc_signal_data(s->event, source->signal);
-        if (source->unblock)
-            unblock_signal(source->signal);
-    },
-    .call = [](cv_event_source *s) {
-        const auto *source = as<SignalSource>(s);
-        return source->callback(s, &source->siginfo, s->userdata);
-    },
+        },
+    .disconnect =
+        [](cv_event_source *s) {
+            const auto *source = as<SignalSource>(s);
+            if (source->signal == 0)
+                return;
+            signal_source_not_pending(s);
+            if (source_of_signal(s->event, source->signal) == source)
+                s->event->signal_sources[source->signal] = nullptr;
+            event_gc_signal_data(s->event, source->signal);
+            if (source->unblock)
+                unblock_signal(source->signal);
+        },
+    .call =
+        [](cv_event_source *s) {
+            const auto *source = as<SignalSource>(s);
+            return source->callback(s, &source->siginfo, s->userdata);
+        },
 };
 
 static int signal_exit_callback(cv_event_source *s, const signalfd_siginfo *, void *userdata) {
@@ -280,7 +285,9 @@ int cv_event_set_signal_exit(cv_event *e, int on) {
 }
 
 // Only the end of a child can be seen through its descriptor.
-static bool watched_by_pidfd(const ChildSource *child) { return child->pidfd >= 0 && child->options == WEXITED; }
+static bool watched_by_pidfd(const ChildSource *child) {
+    return child->pidfd >= 0 && child->options == WEXITED;
+}
 
 static bool means_end(int code) { return code == CLD_EXITED || code == CLD_KILLED || code == CLD_DUMPED; }
 
@@ -325,7 +332,8 @@ static void kill_child(const ChildSource *child) {
         if (syscall(SYS_pidfd_send_signal, child->pidfd, SIGKILL, nullptr, 0) >= 0 || errno == ESRCH)
             return;
         if (!ERRNO_IS_NOT_SUPPORTED(errno))
-            log_debug_errno(errno, "Failed to kill process %i via pidfd_send_signal(), re-trying via kill(): %m",
+            log_debug_errno(errno,
+                            "Failed to kill process %i via pidfd_send_signal(), re-trying via kill(): %m",
                             child->pid);
     }
     if (kill(child->pid, SIGKILL) < 0 && errno != ESRCH)
@@ -342,50 +350,55 @@ static void reap(ChildSource *child, int flags) {
 
 const SourceKind child_kind = {
     .size = sizeof(ChildSource),
-    .go_online = [](cv_event_source *s, int enabled) {
-        TRY(start_watching(s, enabled));
-        if (!event_source_is_online(s))
-            s->event->n_online_child_sources++;
-        return 0;
-    },
-    .go_offline = [](cv_event_source *s, bool was_online) {
-        if (was_online)
-            s->event->n_online_child_sources--;
-        stop_watching(s);
-    },
-    .disconnect = [](cv_event_source *s) {
-        auto *child = as<ChildSource>(s);
-        if (event_origin_changed(s->event)) // a forked child never kills its parent's children
-            child->process_owned = false;
-        if (child->pid > 0) {
-            if (event_source_is_online(s))
+    .go_online =
+        [](cv_event_source *s, int enabled) {
+            TRY(start_watching(s, enabled));
+            if (!event_source_is_online(s))
+                s->event->n_online_child_sources++;
+            return 0;
+        },
+    .go_offline =
+        [](cv_event_source *s, bool was_online) {
+            if (was_online)
                 s->event->n_online_child_sources--;
-            hashmap_remove(s->event->child_sources, number_pointer(child->pid));
-        }
-        stop_watching(s);
-    },
-    .release = [](cv_event_source *s) {
-        auto *child = as<ChildSource>(s);
-        if (child->process_owned && !child->exited)
-            kill_child(child);
-        if (child->process_owned && !child->waited)
-            reap(child, 0);
-        if (child->pidfd_owned)
-            safe_close(child->pidfd);
-    },
-    .call = [](cv_event_source *s) {
-        auto *child = as<ChildSource>(s);
-        const bool ended = means_end(child->siginfo.si_code);
-        const int r = child->callback(s, &child->siginfo, s->userdata);
-        // Until here the process could be looked at. Its descriptor stays readable for ever.
-        if (ended)
-            reap(child, WNOHANG);
-        if (s->event && ended)
-            source_child_pidfd_unregister(s);
-        else if (s->event)
-            s->event->need_process_child = true; // what came meanwhile has had its signal already
-        return r;
-    },
+            stop_watching(s);
+        },
+    .disconnect =
+        [](cv_event_source *s) {
+            auto *child = as<ChildSource>(s);
+            if (event_origin_changed(s->event)) // a forked child never kills its parent's children
+                child->process_owned = false;
+            if (child->pid > 0) {
+                if (event_source_is_online(s))
+                    s->event->n_online_child_sources--;
+                hashmap_remove(s->event->child_sources, number_pointer(child->pid));
+            }
+            stop_watching(s);
+        },
+    .release =
+        [](cv_event_source *s) {
+            auto *child = as<ChildSource>(s);
+            if (child->process_owned && !child->exited)
+                kill_child(child);
+            if (child->process_owned && !child->waited)
+                reap(child, 0);
+            if (child->pidfd_owned)
+                safe_close(child->pidfd);
+        },
+    .call =
+        [](cv_event_source *s) {
+            auto *child = as<ChildSource>(s);
+            const bool ended = means_end(child->siginfo.si_code);
+            const int r = child->callback(s, &child->siginfo, s->userdata);
+            // Until here the process could be looked at. Its descriptor stays readable for ever.
+            if (ended)
+                reap(child, WNOHANG);
+            if (s->event && ended)
+                source_child_pidfd_unregister(s);
+            else if (s->event)
+                s->event->need_process_child = true; // what came meanwhile has had its signal already
+            return r;
+        },
 };
 
 static int child_exit_callback(cv_event_source *s, const siginfo_t *, void *userdata) {
@@ -423,8 +436,8 @@ static int prepare_for_children(cv_event *e) {
 
 constexpr int CHILD_OPTIONS = WEXITED | WSTOPPED | WCONTINUED;
 
-int cv_event_add_child(cv_event *e, cv_event_source **ret, pid_t pid, int options, cv_event_child_handler callback,
-                       void *userdata) {
+int cv_event_add_child(cv_event *e, cv_event_source **ret, pid_t pid, int options,
+                       cv_event_child_handler callback, void *userdata) {
     check_loop(e);
     check_return(pid > 1, -EINVAL);
     check_return(!(options & ~CHILD_OPTIONS), -EINVAL);
@@ -460,9 +473,9 @@ int cv_event_add_child_pidfd(cv_event *e, cv_event_source **ret, int pidfd, int 
     return add_child(e, ret, pid, pidfd, false, options, callback, userdata);
 }
 
-#define check_child(s)             \
-    check_return(s, -EINVAL);      \
-    check_kind(s, SOURCE_CHILD);   \
+#define check_child(s)                                                                                       \
+    check_return(s, -EINVAL);                                                                                \
+    check_kind(s, SOURCE_CHILD);                                                                             \
     check_origin((s)->event)
 
 int cv_event_source_get_child_pid(cv_event_source *s, pid_t *ret) {
@@ -538,7 +551,8 @@ int look_at_child(ChildSource *child) {
     if (means_end(child->siginfo.si_code)) {
         child->exited = true;
     } else if (peek) {
-        // A stop or a continuation isn't needed any more: take it, or it is reported again. Leave what followed.
+        // A stop or a continuation isn't needed any more: take it, or it is reported again. Leave what
+        // followed.
         const int seen = child->siginfo.si_code == CLD_CONTINUED ? WCONTINUED : WSTOPPED;
         siginfo_t taken;
         (void) waitid(P_PID, static_cast<id_t>(child->pid), &taken, WNOHANG | seen);

@@ -36,9 +36,12 @@ constexpr bool EVENT_SOURCE_IS_TIME(EventSourceType type) {
     return type >= SOURCE_REALTIME && type <= SOURCE_BOOTTIME_ALARM;
 }
 constexpr bool EVENT_SOURCE_CAN_RATE_LIMIT(EventSourceType type) {
-    return type <= SOURCE_SIGNAL || type == SOURCE_DEFER || type == SOURCE_INOTIFY || type == SOURCE_MEMORY_PRESSURE;
+    return type <= SOURCE_SIGNAL || type == SOURCE_DEFER || type == SOURCE_INOTIFY ||
+           type == SOURCE_MEMORY_PRESSURE;
 }
-constexpr bool EVENT_SOURCE_USES_TIME_PRIOQ(EventSourceType type) { return EVENT_SOURCE_CAN_RATE_LIMIT(type); }
+constexpr bool EVENT_SOURCE_USES_TIME_PRIOQ(EventSourceType type) {
+    return EVENT_SOURCE_CAN_RATE_LIMIT(type);
+}
 
 // What the kernel hands back from epoll points to one of several records; the first field tells which.
 enum WakeupType : int {
@@ -79,9 +82,9 @@ struct InotifyData {
     Hashmap *watches; // those of them that the kernel watches, by watch descriptor
     alignas(inotify_event) char buffer[sizeof(inotify_event) + 256];
     size_t filled;
-    unsigned n_pending;      // sources that still have to see the first event
-    unsigned n_held;         // those of them that rest because of their rate limit
-    unsigned n_busy;         // callbacks that are running
+    unsigned n_pending;     // sources that still have to see the first event
+    unsigned n_held;        // those of them that rest because of their rate limit
+    unsigned n_busy;        // callbacks that are running
     bool handed_out, muted; // some source has seen the first event; the kernel isn't asked for more
     ListLinks<InotifyData> buffered;
 };
@@ -169,7 +172,8 @@ struct PressureSource : cv_event_source {
     ListLinks<PressureSource> to_write;
 };
 
-// What runs first: the most urgent, and of equally urgent sources the one that became pending in the earliest turn.
+// What runs first: the most urgent, and of equally urgent sources the one that became pending in the earliest
+// turn.
 struct Urgency {
     int64_t priority;
     uint64_t iteration;
@@ -186,14 +190,15 @@ struct ClockData {
     // By the first and by the last moment at which each source may fire.
     RankedQueue<cv_event_source, &cv_event_source::earliest_index, usec_t> earliest;
     RankedQueue<cv_event_source, &cv_event_source::latest_index, usec_t> latest;
-    usec_t next;              // what the descriptor is armed for
+    usec_t next; // what the descriptor is armed for
     bool needs_rearm;
 };
 
 struct cv_event {
     uint32_t n_ref;
     int epoll_fd, watchdog_fd;
-    RankedQueue<cv_event_source, &cv_event_source::pending_index, Urgency> pending; // those that are offline rest
+    RankedQueue<cv_event_source, &cv_event_source::pending_index, Urgency>
+        pending; // those that are offline rest
     Prioq *prepare;
     ClockData realtime, boottime, monotonic, realtime_alarm, boottime_alarm;
     usec_t perturbation;
@@ -244,13 +249,15 @@ struct SourceKind {
 extern const SourceKind *const source_kinds[];
 inline const SourceKind &source_kind(const cv_event_source *s) { return *source_kinds[s->type]; }
 const char *source_type_name(EventSourceType type);
-extern const SourceKind io_kind, time_kind, signal_kind, child_kind, defer_kind, post_kind, exit_kind, inotify_kind,
-    pressure_kind;
+extern const SourceKind io_kind, time_kind, signal_kind, child_kind, defer_kind, post_kind, exit_kind,
+    inotify_kind, pressure_kind;
 
 template <typename Kind> Kind *as(cv_event_source *s) { return static_cast<Kind *>(s); }
 template <typename Kind> const Kind *as(const cv_event_source *s) { return static_cast<const Kind *>(s); }
 
-inline bool event_source_is_online(const cv_event_source *s) { return s->enabled != CV_EVENT_OFF && !s->ratelimited; }
+inline bool event_source_is_online(const cv_event_source *s) {
+    return s->enabled != CV_EVENT_OFF && !s->ratelimited;
+}
 inline const char *source_name(const cv_event_source *s) { return s->description ? s->description : "n/a"; }
 
 // The checks that public calls begin with.
@@ -258,13 +265,13 @@ extern uint64_t event_origin_seed; // random, set before there is a loop
 extern constinit thread_local cv_event *default_event;
 
 inline cv_event *event_resolve(cv_event *e) { return e == CV_EVENT_DEFAULT ? default_event : e; }
-// A fork inherits the loop's memory but not the right to change what it watches, so every call compares where the loop
-// was made. A source without a loop may be used everywhere.
+// A fork inherits the loop's memory but not the right to change what it watches, so every call compares where
+// the loop was made. A source without a loop may be used everywhere.
 inline bool event_origin_changed(const cv_event *e) {
     return e && e->origin_id != (event_origin_seed ^ static_cast<uint64_t>(getpid_inline()));
 }
-#define check_loop(e)                                  \
-    check_return(e, -EINVAL);                          \
+#define check_loop(e)                                                                                        \
+    check_return(e, -EINVAL);                                                                                \
     check_return((e = event_resolve(e)), -ENOPKG)
 #define check_origin(e) check_return(!event_origin_changed(e), -ECHILD)
 #define check_not_finished(e) check_return((e) && (e)->state != CV_EVENT_FINISHED, -ESTALE)
@@ -320,7 +327,8 @@ inline Urgency urgency_of(const cv_event_source *s) { return {s->priority, s->pe
         return 0;
     if (s->type != SOURCE_DEFER)
         return switch_watched_source(s, enabled);
-    s->enabled = static_cast<int8_t>(enabled); // it stays pending, and neither the kernel nor a clock knows of it
+    s->enabled =
+        static_cast<int8_t>(enabled); // it stays pending, and neither the kernel nor a clock knows of it
     event_source_pp_prioq_reshuffle(s);
     return 0;
 }
@@ -346,7 +354,8 @@ int exit_prioq_compare(const void *a, const void *b);
 int epoll_watch(cv_event *e, int fd, bool registered, uint32_t events, void *record);
 // Takes it out again; a failure is only logged.
 void epoll_forget(cv_event_source *s, int fd);
-// For descriptors of the loop's own. The first takes one over and returns its final number, the second what means none.
+// For descriptors of the loop's own. The first takes one over and returns its final number, the second what
+// means none.
 int epoll_adopt(cv_event *e, int fd, void *record);
 int epoll_close(cv_event *e, int fd);
 
@@ -363,7 +372,8 @@ void event_source_time_prioq_reshuffle(cv_event_source *s);
 inline void clock_moved(cv_event *e, ClockData *d) { d->needs_rearm = e->clocks_moved = true; }
 int event_arm_timer(cv_event *e, ClockData *d);
 int process_due_timers(cv_event *e, ClockData *d, clockid_t clock);
-inline int process_timer(cv_event *e, ClockData *d, clockid_t clock) { // 1 when a source came back from its rest
+inline int process_timer(cv_event *e, ClockData *d,
+                         clockid_t clock) { // 1 when a source came back from its rest
     return d->earliest.first() ? process_due_timers(e, d, clock) : 0;
 }
 int flush_timer(cv_event *e, int fd, uint32_t events, ClockData *d); // the watchdog's timer has no clock data

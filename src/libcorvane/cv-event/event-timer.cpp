@@ -46,8 +46,8 @@ void free_clock_data(ClockData *d) {
     free(d->latest.entries);
 }
 
-// When a source may fire at first, and at last; never while it waits for nothing. One that rests comes back at the end of
-// its interval even while it is switched off, since it may be switched on again meanwhile.
+// When a source may fire at first, and at last; never while it waits for nothing. One that rests comes back
+// at the end of its interval even while it is switched off, since it may be switched on again meanwhile.
 struct Window {
     usec_t earliest, latest;
 };
@@ -73,7 +73,8 @@ int open_clock(cv_event *e, ClockData *d, clockid_t clock) {
 static void sort_by_window(cv_event_source *s, ClockData *d) {
     const Window window = window_of(s);
     if (window.earliest == USEC_INFINITY) {
-        d->earliest.rest(s); // the other queue drops it if it ever comes first there, and most are set anew before
+        d->earliest.rest(
+            s); // the other queue drops it if it ever comes first there, and most are set anew before
     } else {
         d->earliest.sort(s, window.earliest);
         d->latest.sort(s, window.latest);
@@ -119,7 +120,8 @@ static void initialize_perturbation(cv_event *e) {
     e->perturbation = (id.qwords[0] ^ id.qwords[1]) % USEC_PER_MINUTE;
 }
 
-// Wake-ups of this and other processes fall together when each is put on the coarsest grid that its window has.
+// Wake-ups of this and other processes fall together when each is put on the coarsest grid that its window
+// has.
 usec_t sleep_between(cv_event *e, usec_t earliest, usec_t latest) {
     check(earliest <= latest);
     if (earliest == 0 || earliest == USEC_INFINITY || latest == USEC_INFINITY || latest <= earliest + 1)
@@ -199,14 +201,16 @@ int process_due_timers(cv_event *e, ClockData *d, clockid_t clock) {
 
 const SourceKind time_kind = {
     .size = sizeof(TimeSource),
-    .disconnect = [](cv_event_source *s) {
-        if (!s->ratelimited)
-            event_source_time_prioq_remove(s, event_get_clock_data(s->event, s->type));
-    },
-    .call = [](cv_event_source *s) {
-        const auto *timer = as<TimeSource>(s);
-        return timer->callback(s, timer->next, s->userdata);
-    },
+    .disconnect =
+        [](cv_event_source *s) {
+            if (!s->ratelimited)
+                event_source_time_prioq_remove(s, event_get_clock_data(s->event, s->type));
+        },
+    .call =
+        [](cv_event_source *s) {
+            const auto *timer = as<TimeSource>(s);
+            return timer->callback(s, timer->next, s->userdata);
+        },
 };
 
 static int time_exit_callback(cv_event_source *s, uint64_t, void *userdata) {
@@ -324,9 +328,9 @@ int cv_event_source_get_time_clock(cv_event_source *s, clockid_t *ret) {
 
 usec_t time_of_turn(cv_event *e, clockid_t clock) {
     triple_timestamp &turn = e->timestamp;
-    usec_t &time = clock == CLOCK_MONOTONIC                                    ? turn.monotonic
+    usec_t &time = clock == CLOCK_MONOTONIC                                   ? turn.monotonic
                    : clock == CLOCK_REALTIME || clock == CLOCK_REALTIME_ALARM ? turn.realtime
-                                                                               : turn.boottime;
+                                                                              : turn.boottime;
     if (time == 0)
         time = time_when_it_began(turn, clock);
     return time;
@@ -343,8 +347,8 @@ int cv_event_now(cv_event *e, clockid_t clock, uint64_t *ret) {
 }
 
 int event_reset_time(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t usec, uint64_t accuracy,
-                     cv_event_time_handler callback, void *userdata, int64_t priority, const char *description,
-                     bool force_reset) {
+                     cv_event_time_handler callback, void *userdata, int64_t priority,
+                     const char *description, bool force_reset) {
     check(e);
     check(s);
     const bool created = !*s;
@@ -354,8 +358,8 @@ int event_reset_time(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t
         if (!force_reset) {
             r = cv_event_source_get_enabled(*s, nullptr);
             if (r < 0)
-                return log_debug_errno(r, "cv-event: Failed to query whether event source \"%s\" is enabled or not: %m",
-                                       name);
+                return log_debug_errno(
+                    r, "cv-event: Failed to query whether event source \"%s\" is enabled or not: %m", name);
             if (r > 0)
                 return 0;
         }
@@ -364,9 +368,11 @@ int event_reset_time(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t
         if (r < 0)
             return log_debug_errno(r, "cv-event: Failed to get clock id of event source \"%s\": %m", name);
         if (present != clock)
-            return log_debug_errno(synthetic_errno(EINVAL),
-                                   "cv-event: Current clock id %i of event source \"%s\" is different from specified "
-                                   "one %i.", static_cast<int>(present), name, static_cast<int>(clock));
+            return log_debug_errno(
+                synthetic_errno(EINVAL),
+                "cv-event: Current clock id %i of event source \"%s\" is different from specified "
+                "one %i.",
+                static_cast<int>(present), name, static_cast<int>(clock));
         r = cv_event_source_set_time(*s, usec);
         if (r < 0)
             return log_debug_errno(r, "cv-event: Failed to set time for event source \"%s\": %m", name);
@@ -389,14 +395,15 @@ int event_reset_time(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t
     if (description) {
         r = cv_event_source_set_description(*s, description);
         if (r < 0)
-            return log_debug_errno(r, "cv-event: Failed to set description for event source \"%s\": %m", description);
+            return log_debug_errno(r, "cv-event: Failed to set description for event source \"%s\": %m",
+                                   description);
     }
     return created;
 }
 
-int event_reset_time_relative(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t usec, uint64_t accuracy,
-                              cv_event_time_handler callback, void *userdata, int64_t priority,
-                              const char *description, bool force_reset) {
+int event_reset_time_relative(cv_event *e, cv_event_source **s, clockid_t clock, uint64_t usec,
+                              uint64_t accuracy, cv_event_time_handler callback, void *userdata,
+                              int64_t priority, const char *description, bool force_reset) {
     check(e);
     if (usec > 0) {
         usec_t present;
@@ -405,7 +412,8 @@ int event_reset_time_relative(cv_event *e, cv_event_source **s, clockid_t clock,
             return log_debug_errno(r, "cv-event: Failed to get the current time: %m");
         usec = usec_add(usec, present);
     }
-    return event_reset_time(e, s, clock, usec, accuracy, callback, userdata, priority, description, force_reset);
+    return event_reset_time(e, s, clock, usec, accuracy, callback, userdata, priority, description,
+                            force_reset);
 }
 
 int event_add_time_change(cv_event *e, cv_event_source **ret, cv_event_io_handler callback, void *userdata) {

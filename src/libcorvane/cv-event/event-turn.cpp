@@ -59,7 +59,8 @@ void source_is_not_pending(cv_event_source *s) {
 
 static cv_event_source *event_next_pending(const cv_event *e) { return e->pending.first_item(); }
 
-[[gnu::noinline]] static void callback_failed_or_freed(cv_event *e, cv_event_source *s, int r, const char *format) {
+[[gnu::noinline]] static void callback_failed_or_freed(cv_event *e, cv_event_source *s, int r,
+                                                       const char *format) {
     if (r < 0) {
         log_debug_errno(r, format, source_name(s), source_type_name(s->type),
                         s->exit_on_failure ? "exiting" : "disabling");
@@ -127,7 +128,8 @@ int event_source_leave_ratelimit(cv_event_source *s, bool run_callback) {
     s->dispatching = true;
     r = s->ratelimit_expire_callback(s, s->userdata);
     s->dispatching = false;
-    callback_returned(e, s, r, "Ratelimit expiry callback of event source %s (type %s) returned error, %s: %m");
+    callback_returned(e, s, r,
+                      "Ratelimit expiry callback of event source %s (type %s) returned error, %s: %m");
     return 1;
 }
 
@@ -148,7 +150,8 @@ static void event_prepare_sources(cv_event *e) {
 }
 
 [[gnu::noinline]] static int arm_moved_clocks(cv_event *e) {
-    ClockData *const clocks[] = {&e->realtime, &e->boottime, &e->monotonic, &e->realtime_alarm, &e->boottime_alarm};
+    ClockData *const clocks[] = {&e->realtime, &e->boottime, &e->monotonic, &e->realtime_alarm,
+                                 &e->boottime_alarm};
     for (ClockData *d : clocks)
         TRY(event_arm_timer(e, d));
     e->clocks_moved = false;
@@ -191,7 +194,8 @@ static bool has_work(const cv_event *e) {
 
 static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t timeout) {
     static bool epoll_pwait2_missing = false; // each thread would find the same answer
-    if (timeout != USEC_INFINITY && timeout != 0 && !__atomic_load_n(&epoll_pwait2_missing, __ATOMIC_RELAXED)) {
+    if (timeout != USEC_INFINITY && timeout != 0 &&
+        !__atomic_load_n(&epoll_pwait2_missing, __ATOMIC_RELAXED)) {
         struct timespec ts;
         const int r = epoll_pwait2(fd, events, max, timespec_store(&ts, timeout), nullptr);
         if (r >= 0)
@@ -202,7 +206,9 @@ static int epoll_wait_usec(int fd, struct epoll_event *events, int max, usec_t t
     }
     const usec_t milliseconds = usec_add(timeout, USEC_PER_MSEC - 1) / USEC_PER_MSEC;
     const int r = epoll_wait(fd, events, max,
-                             timeout == USEC_INFINITY ? -1 : milliseconds > INT_MAX ? INT_MAX : static_cast<int>(milliseconds));
+                             timeout == USEC_INFINITY ? -1
+                             : milliseconds > INT_MAX ? INT_MAX
+                                                      : static_cast<int>(milliseconds));
     return r < 0 ? -errno : r;
 }
 
@@ -304,8 +310,8 @@ static int process_timers(cv_event *e) {
 }
 
 static int wait_for_events(cv_event *e, usec_t timeout) {
-    // Since the loop was prepared, a source may have become ready or a clock may have lost its alarm. Clocks needn't wake
-    // a loop that doesn't sleep.
+    // Since the loop was prepared, a source may have become ready or a clock may have lost its alarm. Clocks
+    // needn't wake a loop that doesn't sleep.
     if (has_work(e))
         timeout = 0;
     if (timeout > 0)
@@ -338,7 +344,8 @@ int cv_event_wait(cv_event *e, uint64_t timeout_usec) {
     return wait_turn(e, timeout_usec);
 }
 
-// Finding a thread's variable takes a call. In line, the compiler would make it for loops that are nobody's default too.
+// Finding a thread's variable takes a call. In line, the compiler would make it for loops that are nobody's
+// default too.
 [[gnu::noinline]] static bool is_slot_of_this_thread(cv_event **slot) { return slot == &default_event; }
 
 static int get_ready_to_sleep(cv_event *e) {
@@ -347,8 +354,8 @@ static int get_ready_to_sleep(cv_event *e) {
     return 0;
 }
 
-// A turn of deferred work takes so little that calls between its steps would show: they are made in line, and what few
-// turns need has functions of its own.
+// A turn of deferred work takes so little that calls between its steps would show: they are made in line, and
+// what few turns need has functions of its own.
 [[gnu::always_inline]] static inline int prepare_turn(cv_event *e) {
     // One question for each turn is enough.
     check_return(!e->default_slot || is_slot_of_this_thread(e->default_slot), -EREMOTEIO);
@@ -479,8 +486,10 @@ int cv_event_dispatch(cv_event *e) {
 void event_enable_profiling(cv_event *e) {
     if (!secure_getenv("CV_EVENT_PROFILE_DELAYS"))
         return;
-    log_debug("Event loop profiling enabled. Logarithmic histogram of event loop iterations in the range 2^0 %s 2^63 "
-              "us will be logged every 5s.", special_glyph(GLYPH_ELLIPSIS));
+    log_debug("Event loop profiling enabled. Logarithmic histogram of event loop iterations in the range 2^0 "
+              "%s 2^63 "
+              "us will be logged every 5s.",
+              special_glyph(GLYPH_ELLIPSIS));
     e->profile_delays = true;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
-// Gives out first what ranks first. The ranks stand in the queue itself, so that sorting leaves the items alone but for
-// the place that each keeps of its own. An item can rest: it keeps its room, but isn't sorted or given out.
+// Gives out first what ranks first. The ranks stand in the queue itself, so that sorting leaves the items
+// alone but for the place that each keeps of its own. An item can rest: it keeps its room, but isn't sorted
+// or given out.
 #include "fundamental/memory-blocks.h"
 
 #include <errno.h>

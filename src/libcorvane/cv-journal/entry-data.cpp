@@ -20,7 +20,8 @@ constexpr size_t CATALOG_VALUE_MAX = 4096;
 // ---- Fields ----
 
 // A payload of the present entry. 0: it's damaged or, when a field is wanted, another one's.
-static int read_item(cv_journal *j, const Object *o, uint64_t i, const char *field, const void **ret, size_t *ret_size) {
+static int read_item(cv_journal *j, const Object *o, uint64_t i, const char *field, const void **ret,
+                     size_t *ret_size) {
     JournalFile *f = j->current_file;
     void *data;
     const int r = journal_file_data_payload(f, nullptr, journal_file_entry_item_object_offset(f, o, i), field,

@@ -346,7 +346,8 @@ static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, cons
     // Here the list ends sooner than was counted.
     if (direction == DIRECTION_DOWN || TRY(place.bump(DIRECTION_UP)) == 0)
         return 0;
-    *ret = {.offset = journal_file_entry_array_item(f, place.o, place.index), .index = place.total + place.index};
+    *ret = {.offset = journal_file_entry_array_item(f, place.o, place.index),
+            .index = place.total + place.index};
     return ret->offset > 0 ? 1 : -EBADMSG;
 }
 

@@ -160,7 +160,8 @@ int Record::send() {
 
 namespace {
 
-// Room for one field. Only long texts need the heap, and none belongs on the stack: threads may have a small one.
+// Room for one field. Only long texts need the heap, and none belongs on the stack: threads may have a small
+// one.
 class FieldRoom {
 public:
     char *get(size_t size) {

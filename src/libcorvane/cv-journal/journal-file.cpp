@@ -247,8 +247,8 @@ int journal_file_set_offline_thread_join(JournalFile *f) {
     return mmap_cache_fd_got_sigbus(f->cache_fd) ? -EIO : 0;
 }
 
-// Calls off a thread that is only syncing; one that writes the state already is waited for, and so is one that gives
-// back the end of an archived file: it would take along what is appended now.
+// Calls off a thread that is only syncing; one that writes the state already is waited for, and so is one
+// that gives back the end of an archived file: it would take along what is appended now.
 static int stop_going_offline(JournalFile *f) {
     if (__atomic_load_n(&f->archive, __ATOMIC_ACQUIRE))
         return journal_file_set_offline_thread_join(f);

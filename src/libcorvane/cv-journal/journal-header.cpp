@@ -126,9 +126,8 @@ struct Arena {
     }
     bool has_places() const {
         const uint64_t tail = h->tail_object_offset;
-        if (tail != 0 &&
-            (tail % 8 != 0 || tail < h->header_size ||
-             (!is_cut && (tail > end || end - tail < sizeof(ObjectHeader)))))
+        if (tail != 0 && (tail % 8 != 0 || tail < h->header_size ||
+                          (!is_cut && (tail > end || end - tail < sizeof(ObjectHeader)))))
             return false;
         return has_table(h->data_hash_table_offset, h->data_hash_table_size) &&
                has_table(h->field_hash_table_offset, h->field_hash_table_size) &&

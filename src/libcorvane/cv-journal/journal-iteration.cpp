@@ -1,4 +1,3 @@
-#include <initializer_list>
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"
@@ -8,6 +7,7 @@
 #include "fundamental/text-basics.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "libcorvane/cv-journal/journal-reader.h"
+#include <initializer_list>
 
 #include <limits.h>
 #include <stdio.h>
@@ -68,8 +68,8 @@ static int next_beyond_location(cv_journal *j, JournalFile *f, Direction directi
     const bool is_exhausted = f->location_type == (down ? LOCATION_TAIL : LOCATION_HEAD);
     if (f->last_direction == direction && is_exhausted && n_entries == f->last_n_entries)
         return 0;
-    // A file that had nothing more goes on behind its last entry of then, whatever others have shown since: their
-    // clocks may be ahead.
+    // A file that had nothing more goes on behind its last entry of then, whatever others have shown since:
+    // their clocks may be ahead.
     const bool goes_on = j->location.type == LOCATION_DISCRETE && f->last_direction == direction && down &&
                          is_exhausted && HEADER_HAS(f->header, tail_entry_offset);
     const bool searches_anew =
@@ -97,7 +97,8 @@ static int next_beyond_location(cv_journal *j, JournalFile *f, Direction directi
     // What was shown already, also from another file, is passed over.
     while (j->location.type == LOCATION_DISCRETE) {
         const int order = compare_with_location(j, f, j->location);
-        if (searches_anew || f->current_offset == looked_at_again ? (down ? order > 0 : order < 0) : order != 0)
+        if (searches_anew || f->current_offset == looked_at_again ? (down ? order > 0 : order < 0)
+                                                                  : order != 0)
             break;
         const int r = next_with_matches(j, f, direction, &o, &offset);
         if (r <= 0)
@@ -173,7 +174,8 @@ static int step(cv_journal *j, Direction direction) {
         if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE &&
             must_ask_again(j, first))
             TRY(find_first(j, direction, &first));
-        if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE && take_in_changes(j))
+        if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE &&
+            take_in_changes(j))
             TRY(find_first(j, direction, &first));
         if (!first) {
             if (direction == DIRECTION_UP && j->location.type == LOCATION_TAIL)
@@ -249,7 +251,8 @@ int cv_journal_seek_monotonic_usec(cv_journal *j, cv_id128_t boot_id, uint64_t u
     l.monotonic = usec;
     l.boot_id = boot_id;
     CHECK_READER(j);
-    uint64_t nearest = UINT64_MAX; // its time of day leads to the place in files that have none of the boot there
+    uint64_t nearest =
+        UINT64_MAX; // its time of day leads to the place in files that have none of the boot there
     for (auto *f : values<JournalFile>(j->files))
         for (const Direction d : {DIRECTION_DOWN, DIRECTION_UP}) {
             Object *o;

@@ -229,8 +229,8 @@ static int next_for_match(const Match *m, JournalFile *f, uint64_t after, Direct
     return 1;
 }
 
-// A power cut takes back the last entries, and new ones get their numbers. A file that began after the sought place
-// may hold such ones.
+// A power cut takes back the last entries, and new ones get their numbers. A file that began after the sought
+// place may hold such ones.
 static bool has_numbers_of(const JournalFile *f, const Location &l) {
     const Header *h = f->header;
     return cv_id128_equal(l.seqnum_id, h->seqnum_id) &&

@@ -163,7 +163,8 @@ static int map_object(JournalFile *f, ObjectType type, uint64_t offset, Object *
     size_t room;
     if (offset + sizeof(ObjectHeader) > static_cast<uint64_t>(f->last_stat.st_size))
         TRY(journal_file_move_to(f, category, false, offset, sizeof(ObjectHeader), &p));
-    TRY(mmap_cache_fd_get_with_room(f->cache_fd, category, offset, sizeof(ObjectHeader), &f->last_stat, &p, &room));
+    TRY(mmap_cache_fd_get_with_room(f->cache_fd, category, offset, sizeof(ObjectHeader), &f->last_stat, &p,
+                                    &room));
     const Object *o = static_cast<Object *>(p);
     const uint64_t size = o->object.size;
     if (size > room || offset + size > static_cast<uint64_t>(f->last_stat.st_size)) {

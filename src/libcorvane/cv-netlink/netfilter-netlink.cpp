@@ -109,7 +109,8 @@ int cv_nfnl_call_batch(cv_netlink *nl, cv_netlink_message **messages, size_t cou
     OwnedBlock<cv_netlink_message *> replies(TRY_NEW(allocate_zeroed<cv_netlink_message *>(count)));
     TRY(send_batch(nl, messages, count, &first, Out(serials)));
 
-    // What stops the whole batch is answered to its first message, and maybe only there. All answers have come by now.
+    // What stops the whole batch is answered to its first message, and maybe only there. All answers have
+    // come by now.
     while (TRY(socket_read_message(nl)) > 0)
         ;
     int result = 0;

@@ -103,7 +103,8 @@ int boot_config_finalize(BootConfig *config) {
 
 BootEntry *boot_config_find_entry(BootConfig *config, const char *id) {
     for (size_t i = 0; i < config->n_entries; i++)
-        if (streq(config->entries[i].id, id) || (config->entries[i].id_old && streq(config->entries[i].id_old, id)))
+        if (streq(config->entries[i].id, id) ||
+            (config->entries[i].id_old && streq(config->entries[i].id_old, id)))
             return config->entries + i;
     return nullptr;
 }

@@ -1,9 +1,10 @@
 #pragma once
-// What the boot loader will offer at the next start, as seen from the running system: entry files, unified kernel images
-// and what the loader itself has reported.
+// What the boot loader will offer at the next start, as seen from the running system: entry files, unified
+// kernel images and what the loader itself has reported.
 //
 //     BootConfig config = BOOT_CONFIG_NULL;
-//     boot_config_load_auto(&config, …), boot_config_augment_from_loader(…), boot_config_select_special_entries(…)
+//     boot_config_load_auto(&config, …), boot_config_augment_from_loader(…),
+//     boot_config_select_special_entries(…)
 #include "basic/text/string-vector.h"
 #include "fundamental/api.h"
 #include "shared/json/json-write.h"
@@ -63,7 +64,8 @@ const char *boot_entry_type_json_to_string(BootEntryType type);
 void boot_entry_free(BootEntry *entry); // what it holds, not itself
 void boot_config_free(BootConfig *config);
 
-int boot_config_load_auto(BootConfig *config, const char *override_esp_path, const char *override_xbootldr_path);
+int boot_config_load_auto(BootConfig *config, const char *override_esp_path,
+                          const char *override_xbootldr_path);
 int boot_config_load(BootConfig *config, const char *esp_path, const char *xbootldr_path);
 int boot_config_finalize(BootConfig *config); // sorts the entries and makes their titles unique
 int boot_config_augment_from_loader(BootConfig *config, char **list, bool only_auto);
@@ -73,9 +75,10 @@ BootEntry *boot_config_find_entry(BootConfig *config, const char *id);
 
 // One file each. What is wrong with one is logged.
 int boot_loader_read_conf(BootConfig *config, FILE *file, const char *path);
-int boot_config_load_type1(BootConfig *config, FILE *file, const char *root, const char *dir, const char *fname);
-int boot_entry_load_unified(const char *root, const char *path, const char *osrelease_text, const char *cmdline_text,
-                            BootEntry *ret);
+int boot_config_load_type1(BootConfig *config, FILE *file, const char *root, const char *dir,
+                           const char *fname);
+int boot_entry_load_unified(const char *root, const char *path, const char *osrelease_text,
+                            const char *cmdline_text, BootEntry *ret);
 int boot_entries_find_type1(BootConfig *config, const char *root);
 int boot_entries_find_unified(BootConfig *config, const char *root);
 int config_check_inode_relevant_and_unseen(BootConfig *config, int fd, const char *name);
@@ -84,9 +87,10 @@ int config_check_inode_relevant_and_unseen(BootConfig *config, int fd, const cha
 int boot_filename_extract_tries(const char *fname, char **ret_stripped, unsigned *ret_tries_left,
                                 unsigned *ret_tries_done);
 int parse_tries(const char *fname, const char **p, unsigned *ret);
-bool bootspec_pick_name_version_sort_key(const char *os_pretty_name, const char *os_image_id, const char *os_name,
-                                         const char *os_id, const char *os_image_version, const char *os_version,
-                                         const char *os_version_id, const char *os_build_id, const char **ret_name,
+bool bootspec_pick_name_version_sort_key(const char *os_pretty_name, const char *os_image_id,
+                                         const char *os_name, const char *os_id, const char *os_image_version,
+                                         const char *os_version, const char *os_version_id,
+                                         const char *os_build_id, const char **ret_name,
                                          const char **ret_version, const char **ret_sort_key);
 
 // Above 0: the errno of the first file that is missing.

@@ -40,7 +40,9 @@ int boot_filename_extract_tries(const char *fname, char **ret_stripped, unsigned
                                 unsigned *ret_tries_done) {
     check(fname && ret_stripped && ret_tries_left && ret_tries_done);
     const char *suffix = strrchr(fname, '.');
-    const char *plus = suffix ? static_cast<const char *>(memrchr(fname, '+', static_cast<size_t>(suffix - fname))) : nullptr;
+    const char *plus =
+        suffix ? static_cast<const char *>(memrchr(fname, '+', static_cast<size_t>(suffix - fname)))
+               : nullptr;
     unsigned left = UINT_MAX, done = UINT_MAX;
     const char *at = plus ? plus + 1 : nullptr;
     bool counted = at && TRY(parse_tries(fname, &at, &left)) > 0;
@@ -118,7 +120,8 @@ int boot_loader_read_conf(BootConfig *config, FILE *file, const char *path) {
             if (streq(field.name, name))
                 return free_and_strdup(field.value, value);
         if (streq(name, "random-seed-mode"))
-            log_syntax(nullptr, LOG_WARNING, path, line, 0, "'random-seed-mode' has been deprecated, ignoring.");
+            log_syntax(nullptr, LOG_WARNING, path, line, 0,
+                       "'random-seed-mode' has been deprecated, ignoring.");
         else
             unknown_line(path, line, name);
         return 0;
@@ -126,19 +129,20 @@ int boot_loader_read_conf(BootConfig *config, FILE *file, const char *path) {
 }
 
 // 1 with the path, seen from the partition's root, 0 when it is no good one.
-static int mangle_path(const char *fname, unsigned line, const char *field, const char *value, OwnedString *ret) {
+static int mangle_path(const char *fname, unsigned line, const char *field, const char *value,
+                       OwnedString *ret) {
     OwnedString path = value[0] == '/' ? OwnedString(strdup(value)) : strjoin("/", value);
     if (!path)
         return -ENOMEM;
     if (endswith(path.get(), "/")) {
-        log_syntax(nullptr, LOG_WARNING, fname, line, 0, "Path in field '%s' has trailing slash, ignoring: %s", field,
-                   value);
+        log_syntax(nullptr, LOG_WARNING, fname, line, 0,
+                   "Path in field '%s' has trailing slash, ignoring: %s", field, value);
         return 0;
     }
     path_simplify(path.get());
     if (!path_is_normalized(path.get())) {
-        log_syntax(nullptr, LOG_WARNING, fname, line, 0, "Path in field '%s' is not normalized, ignoring: %s", field,
-                   value);
+        log_syntax(nullptr, LOG_WARNING, fname, line, 0, "Path in field '%s' is not normalized, ignoring: %s",
+                   field, value);
         return 0;
     }
     *ret = static_cast<OwnedString &&>(path);
@@ -160,7 +164,9 @@ struct EntryReader {
     }
     int append_path(strv *field, const char *name, const char *value, unsigned line) const {
         OwnedString path;
-        return TRY(mangle_path(entry->path, line, name, value, &path)) > 0 ? strv_consume(field, path.release()) : 0;
+        return TRY(mangle_path(entry->path, line, name, value, &path)) > 0
+                   ? strv_consume(field, path.release())
+                   : 0;
     }
     int append_paths(strv *field, const char *name, const char *values, unsigned line) const {
         OwnedStrings all;
@@ -193,7 +199,8 @@ struct EntryReader {
         };
         for (const auto &field : fields)
             if (streq(field.name, name))
-                return field.is_path ? store_path(field.value, name, value, line) : free_and_strdup(field.value, value);
+                return field.is_path ? store_path(field.value, name, value, line)
+                                     : free_and_strdup(field.value, value);
         if (streq(name, "initrd"))
             return append_path(&entry->initrd, name, value, line);
         unknown_line(entry->path, line, name);
@@ -223,7 +230,8 @@ static int set_id(BootEntry *entry, const char *fname) {
                : log_error_errno(synthetic_errno(EINVAL), "Invalid loader entry name: %s", fname);
 }
 
-int boot_config_load_type1(BootConfig *config, FILE *file, const char *root, const char *dir, const char *fname) {
+int boot_config_load_type1(BootConfig *config, FILE *file, const char *root, const char *dir,
+                           const char *fname) {
     check(config && file && root && dir && fname);
     NewEntry made;
     BootEntry *entry = &made.entry;
@@ -247,9 +255,10 @@ int boot_config_load_type1(BootConfig *config, FILE *file, const char *root, con
 
 // ---- Unified images ----
 
-bool bootspec_pick_name_version_sort_key(const char *os_pretty_name, const char *os_image_id, const char *os_name,
-                                         const char *os_id, const char *os_image_version, const char *os_version,
-                                         const char *os_version_id, const char *os_build_id, const char **ret_name,
+bool bootspec_pick_name_version_sort_key(const char *os_pretty_name, const char *os_image_id,
+                                         const char *os_name, const char *os_id, const char *os_image_version,
+                                         const char *os_version, const char *os_version_id,
+                                         const char *os_build_id, const char **ret_name,
                                          const char **ret_version, const char **ret_sort_key) {
     const char *name = os_pretty_name ?: os_image_id ?: os_name ?: os_id;
     if (!name)
@@ -269,24 +278,26 @@ static int copy_text(char **field, const char *text) {
     return 0;
 }
 
-int boot_entry_load_unified(const char *root, const char *path, const char *osrelease_text, const char *cmdline_text,
-                            BootEntry *ret) {
+int boot_entry_load_unified(const char *root, const char *path, const char *osrelease_text,
+                            const char *cmdline_text, BootEntry *ret) {
     check(root && path && osrelease_text && ret);
     const char *below = path_startswith(path, root);
     if (!below)
         return log_error_errno(synthetic_errno(EINVAL), "Path is not below root: %s", path);
     OwnedString pretty_name, image_id, name, id, image_version, version, version_id, build_id, fname;
-    int r = parse_env_text(osrelease_text, "os-release", "PRETTY_NAME", InOut(pretty_name), "IMAGE_ID", InOut(image_id),
-                           "NAME", InOut(name), "ID", InOut(id), "IMAGE_VERSION", InOut(image_version), "VERSION",
-                           InOut(version), "VERSION_ID", InOut(version_id), "BUILD_ID", InOut(build_id));
+    int r = parse_env_text(osrelease_text, "os-release", "PRETTY_NAME", InOut(pretty_name), "IMAGE_ID",
+                           InOut(image_id), "NAME", InOut(name), "ID", InOut(id), "IMAGE_VERSION",
+                           InOut(image_version), "VERSION", InOut(version), "VERSION_ID", InOut(version_id),
+                           "BUILD_ID", InOut(build_id));
     if (r < 0)
         return log_error_errno(r, "Failed to parse os-release data from unified kernel image %s: %m", path);
     const char *good_name, *good_version, *good_sort_key;
     if (!bootspec_pick_name_version_sort_key(pretty_name.get(), image_id.get(), name.get(), id.get(),
-                                             image_version.get(), version.get(), version_id.get(), build_id.get(),
-                                             &good_name, &good_version, &good_sort_key))
+                                             image_version.get(), version.get(), version_id.get(),
+                                             build_id.get(), &good_name, &good_version, &good_sort_key))
         return log_error_errno(synthetic_errno(EBADMSG),
-                               "Missing fields in os-release data from unified kernel image %s, refusing.", path);
+                               "Missing fields in os-release data from unified kernel image %s, refusing.",
+                               path);
 
     NewEntry made;
     BootEntry *entry = &made.entry;

@@ -118,31 +118,32 @@ static int entry_to_json(const BootConfig *config, size_t i, JsonVariant **ret) 
         options = TRY_NEW(strv_join(e->options, " "));
     const auto is = [&](ssize_t index) { return static_cast<ssize_t>(i) == index; };
     return json_build(
-        ret, JSON_BUILD_OBJECT(
-                 JSON_BUILD_PAIR("type", JSON_BUILD_STRING(boot_entry_type_json_to_string(e->type))),
-                 JSON_BUILD_PAIR_IF(e->id, "id", JSON_BUILD_STRING(e->id)),
-                 JSON_BUILD_PAIR_IF(e->path, "path", JSON_BUILD_STRING(e->path)),
-                 JSON_BUILD_PAIR_IF(e->root, "root", JSON_BUILD_STRING(e->root)),
-                 JSON_BUILD_PAIR_IF(e->title, "title", JSON_BUILD_STRING(e->title)),
-                 JSON_BUILD_PAIR("showTitle", JSON_BUILD_STRING(boot_entry_title(e))),
-                 JSON_BUILD_PAIR_IF(e->sort_key, "sortKey", JSON_BUILD_STRING(e->sort_key)),
-                 JSON_BUILD_PAIR_IF(e->version, "version", JSON_BUILD_STRING(e->version)),
-                 JSON_BUILD_PAIR_IF(e->machine_id, "machineId", JSON_BUILD_STRING(e->machine_id)),
-                 JSON_BUILD_PAIR_IF(e->architecture, "architecture", JSON_BUILD_STRING(e->architecture)),
-                 JSON_BUILD_PAIR_IF(options, "options", JSON_BUILD_STRING(options.get())),
-                 JSON_BUILD_PAIR_IF(e->kernel, "linux", JSON_BUILD_STRING(e->kernel)),
-                 JSON_BUILD_PAIR_IF(e->efi, "efi", JSON_BUILD_STRING(e->efi)),
-                 JSON_BUILD_PAIR_IF(!strv_is_empty(e->initrd), "initrd", JSON_BUILD_STRV(e->initrd)),
-                 JSON_BUILD_PAIR_IF(e->device_tree, "devicetree", JSON_BUILD_STRING(e->device_tree)),
-                 JSON_BUILD_PAIR_IF(!strv_is_empty(e->device_tree_overlay), "devicetreeOverlay",
-                                    JSON_BUILD_STRV(e->device_tree_overlay)),
-                 JSON_BUILD_PAIR("isReported", JSON_BUILD_BOOLEAN(e->reported_by_loader)),
-                 JSON_BUILD_PAIR_IF(e->tries_left != UINT_MAX, "triesLeft", JSON_BUILD_UNSIGNED(e->tries_left)),
-                 JSON_BUILD_PAIR_IF(e->tries_done != UINT_MAX, "triesDone", JSON_BUILD_UNSIGNED(e->tries_done)),
-                 JSON_BUILD_PAIR_IF(config->default_entry >= 0, "isDefault",
-                                    JSON_BUILD_BOOLEAN(is(config->default_entry))),
-                 JSON_BUILD_PAIR_IF(config->selected_entry >= 0, "isSelected",
-                                    JSON_BUILD_BOOLEAN(is(config->selected_entry)))));
+        ret,
+        JSON_BUILD_OBJECT(
+            JSON_BUILD_PAIR("type", JSON_BUILD_STRING(boot_entry_type_json_to_string(e->type))),
+            JSON_BUILD_PAIR_IF(e->id, "id", JSON_BUILD_STRING(e->id)),
+            JSON_BUILD_PAIR_IF(e->path, "path", JSON_BUILD_STRING(e->path)),
+            JSON_BUILD_PAIR_IF(e->root, "root", JSON_BUILD_STRING(e->root)),
+            JSON_BUILD_PAIR_IF(e->title, "title", JSON_BUILD_STRING(e->title)),
+            JSON_BUILD_PAIR("showTitle", JSON_BUILD_STRING(boot_entry_title(e))),
+            JSON_BUILD_PAIR_IF(e->sort_key, "sortKey", JSON_BUILD_STRING(e->sort_key)),
+            JSON_BUILD_PAIR_IF(e->version, "version", JSON_BUILD_STRING(e->version)),
+            JSON_BUILD_PAIR_IF(e->machine_id, "machineId", JSON_BUILD_STRING(e->machine_id)),
+            JSON_BUILD_PAIR_IF(e->architecture, "architecture", JSON_BUILD_STRING(e->architecture)),
+            JSON_BUILD_PAIR_IF(options, "options", JSON_BUILD_STRING(options.get())),
+            JSON_BUILD_PAIR_IF(e->kernel, "linux", JSON_BUILD_STRING(e->kernel)),
+            JSON_BUILD_PAIR_IF(e->efi, "efi", JSON_BUILD_STRING(e->efi)),
+            JSON_BUILD_PAIR_IF(!strv_is_empty(e->initrd), "initrd", JSON_BUILD_STRV(e->initrd)),
+            JSON_BUILD_PAIR_IF(e->device_tree, "devicetree", JSON_BUILD_STRING(e->device_tree)),
+            JSON_BUILD_PAIR_IF(!strv_is_empty(e->device_tree_overlay), "devicetreeOverlay",
+                               JSON_BUILD_STRV(e->device_tree_overlay)),
+            JSON_BUILD_PAIR("isReported", JSON_BUILD_BOOLEAN(e->reported_by_loader)),
+            JSON_BUILD_PAIR_IF(e->tries_left != UINT_MAX, "triesLeft", JSON_BUILD_UNSIGNED(e->tries_left)),
+            JSON_BUILD_PAIR_IF(e->tries_done != UINT_MAX, "triesDone", JSON_BUILD_UNSIGNED(e->tries_done)),
+            JSON_BUILD_PAIR_IF(config->default_entry >= 0, "isDefault",
+                               JSON_BUILD_BOOLEAN(is(config->default_entry))),
+            JSON_BUILD_PAIR_IF(config->selected_entry >= 0, "isSelected",
+                               JSON_BUILD_BOOLEAN(is(config->selected_entry)))));
 }
 
 int show_boot_entries(const BootConfig *config, JsonFormatFlags json_format) {
@@ -157,7 +158,8 @@ int show_boot_entries(const BootConfig *config, JsonFormatFlags json_format) {
             continue;
         }
         OwnedJson entry;
-        if (entry_to_json(config, i, Out(entry)) < 0 || json_variant_append_array(InOut(list), entry.get()) < 0)
+        if (entry_to_json(config, i, Out(entry)) < 0 ||
+            json_variant_append_array(InOut(list), entry.get()) < 0)
             return log_oom();
     }
     return json_format & JSON_FORMAT_OFF

@@ -47,8 +47,8 @@ int config_check_inode_relevant_and_unseen(BootConfig *config, int fd, const cha
 }
 
 // Calls the function with each file of a directory below the root that ends in the suffix.
-static int each_file(const char *root, const char *directory, const char *suffix, int open_flags, BootConfig *config,
-                     auto function) {
+static int each_file(const char *root, const char *directory, const char *suffix, int open_flags,
+                     BootConfig *config, auto function) {
     OwnedString path;
     OwnedDirectory files;
     int r = chase_and_opendir(directory, root, BELOW_ROOT, Out(path), Out(files));
@@ -64,7 +64,8 @@ static int each_file(const char *root, const char *directory, const char *suffix
         const char *name = entry->d_name;
         if (name[0] == '.' || !dirent_is_file(entry) || !endswith_no_case(name, suffix))
             continue;
-        OwnedFd fd(openat(dirfd(files.get()), name, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NOCTTY | open_flags));
+        OwnedFd fd(
+            openat(dirfd(files.get()), name, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NOCTTY | open_flags));
         if (!fd) {
             log_warning_errno(errno, "Failed to open %s/%s, ignoring: %m", path.get(), name);
             continue;
@@ -76,13 +77,14 @@ static int each_file(const char *root, const char *directory, const char *suffix
 
 int boot_entries_find_type1(BootConfig *config, const char *root) {
     check(config && root);
-    return each_file(root, TYPE1_DIRECTORY, ".conf", 0, config, [&](OwnedFd fd, const char *directory, const char *name) {
-        const OwnedStream f(take_fdopen(InOut(fd), "r"));
-        if (!f)
-            return log_oom();
-        const int r = boot_config_load_type1(config, f.get(), root, directory, name);
-        return r == -ENOMEM ? r : 0; // a broken file is no reason to miss the others
-    });
+    return each_file(root, TYPE1_DIRECTORY, ".conf", 0, config,
+                     [&](OwnedFd fd, const char *directory, const char *name) {
+                         const OwnedStream f(take_fdopen(InOut(fd), "r"));
+                         if (!f)
+                             return log_oom();
+                         const int r = boot_config_load_type1(config, f.get(), root, directory, name);
+                         return r == -ENOMEM ? r : 0; // a broken file is no reason to miss the others
+                     });
 }
 
 static int load_image(int fd, const char *root, const char *path, BootEntry *ret) {
@@ -100,10 +102,12 @@ static int load_image(int fd, const char *root, const char *path, BootEntry *ret
 
     constexpr size_t TEXT_SIZE_MAX = 4 * 1024 * 1024;
     Owned<void, free> release, cmdline;
-    r = pe_read_section_data(fd, header.get(), sections.get(), ".osrel", TEXT_SIZE_MAX, Out(release), nullptr);
+    r = pe_read_section_data(fd, header.get(), sections.get(), ".osrel", TEXT_SIZE_MAX, Out(release),
+                             nullptr);
     if (r < 0)
         return log_warning_errno(r, "Failed to read .osrel section of '%s': %m", path);
-    r = pe_read_section_data(fd, header.get(), sections.get(), ".cmdline", TEXT_SIZE_MAX, Out(cmdline), nullptr);
+    r = pe_read_section_data(fd, header.get(), sections.get(), ".cmdline", TEXT_SIZE_MAX, Out(cmdline),
+                             nullptr);
     if (r < 0 && r != -ENXIO)
         return log_warning_errno(r, "Failed to read .cmdline section of '%s': %m", path);
     return boot_entry_load_unified(root, path, static_cast<const char *>(release.get()),
@@ -112,14 +116,15 @@ static int load_image(int fd, const char *root, const char *path, BootEntry *ret
 
 int boot_entries_find_unified(BootConfig *config, const char *root) {
     check(config && root);
-    return each_file(root, TYPE2_DIRECTORY, ".efi", O_NONBLOCK, config, [&](OwnedFd fd, const char *directory, const char *name) {
-        const OwnedString path = path_join(directory, name);
-        if (!path || !greedy_realloc0(config->entries, config->n_entries + 1))
-            return log_oom();
-        if (load_image(fd.get(), root, path.get(), &config->entries[config->n_entries]) >= 0)
-            config->n_entries++;
-        return 0;
-    });
+    return each_file(root, TYPE2_DIRECTORY, ".efi", O_NONBLOCK, config,
+                     [&](OwnedFd fd, const char *directory, const char *name) {
+                         const OwnedString path = path_join(directory, name);
+                         if (!path || !greedy_realloc0(config->entries, config->n_entries + 1))
+                             return log_oom();
+                         if (load_image(fd.get(), root, path.get(), &config->entries[config->n_entries]) >= 0)
+                             config->n_entries++;
+                         return 0;
+                     });
 }
 
 int boot_config_load(BootConfig *config, const char *esp_path, const char *xbootldr_path) {
@@ -142,7 +147,8 @@ int boot_config_load(BootConfig *config, const char *esp_path, const char *xboot
     return boot_config_finalize(config);
 }
 
-int boot_config_load_auto(BootConfig *config, const char *override_esp_path, const char *override_xbootldr_path) {
+int boot_config_load_auto(BootConfig *config, const char *override_esp_path,
+                          const char *override_xbootldr_path) {
     check(config);
     // Somebody may have collected the entries already, where the partitions can't be looked at.
     if (!override_esp_path && !override_xbootldr_path) {
@@ -153,8 +159,10 @@ int boot_config_load_auto(BootConfig *config, const char *override_esp_path, con
     }
     OwnedString esp, xbootldr;
     dev_t esp_device = 0, xbootldr_device = 0;
-    TRY(find_esp_and_warn(nullptr, override_esp_path, -1, Out(esp), nullptr, nullptr, nullptr, nullptr, &esp_device));
-    const int r = find_xbootldr_and_warn(nullptr, override_xbootldr_path, -1, Out(xbootldr), nullptr, &xbootldr_device);
+    TRY(find_esp_and_warn(nullptr, override_esp_path, -1, Out(esp), nullptr, nullptr, nullptr, nullptr,
+                          &esp_device));
+    const int r =
+        find_xbootldr_and_warn(nullptr, override_xbootldr_path, -1, Out(xbootldr), nullptr, &xbootldr_device);
     if (r < 0 && r != -ENOKEY)
         return r;
     const bool same = esp_device != 0 && esp_device == xbootldr_device;

@@ -25,7 +25,9 @@ static constexpr NameTable<BootEntryTokenType, _BOOT_ENTRY_TOKEN_TYPE_MAX> types
 }};
 const char *boot_entry_token_type_to_string(BootEntryTokenType type) { return types.name(type); }
 
-bool boot_entry_token_valid(const char *s) { return utf8_is_valid(s) && string_is_safe(s) && filename_is_valid(s); }
+bool boot_entry_token_valid(const char *s) {
+    return utf8_is_valid(s) && string_is_safe(s) && filename_is_valid(s);
+}
 
 int parse_boot_entry_token_type(const char *s, BootEntryTokenType *type, char **token) {
     check(s && type && token);
@@ -42,7 +44,8 @@ int parse_boot_entry_token_type(const char *s, BootEntryTokenType *type, char **
     if (!literal)
         return log_error_errno(synthetic_errno(EINVAL), "Unexpected parameter for --entry-token=: %s", s);
     if (!boot_entry_token_valid(literal))
-        return log_error_errno(synthetic_errno(EINVAL), "Invalid entry token literal is specified for --entry-token=.");
+        return log_error_errno(synthetic_errno(EINVAL),
+                               "Invalid entry token literal is specified for --entry-token=.");
     if (free_and_strdup(token, literal) < 0)
         return log_oom();
     *type = BOOT_ENTRY_TOKEN_LITERAL;
@@ -98,8 +101,9 @@ struct TokenSearch {
     }
     int from_release() const {
         OwnedString image_id, id;
-        const int r = parse_extension_release_at_sentinel(root, _IMAGE_CLASS_INVALID, false, nullptr, "IMAGE_ID",
-                                                          InOut(image_id), "ID", InOut(id), nullptr);
+        const int r =
+            parse_extension_release_at_sentinel(root, _IMAGE_CLASS_INVALID, false, nullptr, "IMAGE_ID",
+                                                InOut(image_id), "ID", InOut(id), nullptr);
         if (r == -ENOENT)
             return 0;
         if (r < 0)
@@ -114,8 +118,8 @@ struct TokenSearch {
 
 } // namespace
 
-int boot_entry_token_ensure_at(int rfd, const char *conf_root, cv_id128_t machine_id, bool machine_id_is_random,
-                               BootEntryTokenType *type, char **token) {
+int boot_entry_token_ensure_at(int rfd, const char *conf_root, cv_id128_t machine_id,
+                               bool machine_id_is_random, BootEntryTokenType *type, char **token) {
     check(type && token);
     if (*token)
         return 0;
@@ -149,8 +153,9 @@ int boot_entry_token_ensure_at(int rfd, const char *conf_root, cv_id128_t machin
     return r != 0 ? r : log_error_errno(synthetic_errno(EINVAL), "%s", missing);
 }
 
-int boot_entry_token_ensure(const char *root, const char *conf_root, cv_id128_t machine_id, bool machine_id_is_random,
-                            BootEntryTokenType *type, char **token) {
+int boot_entry_token_ensure(const char *root, const char *conf_root, cv_id128_t machine_id,
+                            bool machine_id_is_random, BootEntryTokenType *type, char **token) {
     const OwnedFd fd(open(is_empty(root) ? "/" : root, O_PATH | O_DIRECTORY | O_CLOEXEC));
-    return fd ? boot_entry_token_ensure_at(fd.get(), conf_root, machine_id, machine_id_is_random, type, token) : -errno;
+    return fd ? boot_entry_token_ensure_at(fd.get(), conf_root, machine_id, machine_id_is_random, type, token)
+              : -errno;
 }

@@ -20,8 +20,8 @@ bool boot_entry_token_valid(const char *s);
 int parse_boot_entry_token_type(const char *s, BootEntryTokenType *type, char **token); // of "--entry-token="
 
 // 1: found out, 0: there was one. A random machine ID is used only when there is nothing better.
-int boot_entry_token_ensure(const char *root, const char *conf_root, cv_id128_t machine_id, bool machine_id_is_random,
-                            BootEntryTokenType *type, char **token);
-int boot_entry_token_ensure_at(int rfd, const char *conf_root, cv_id128_t machine_id, bool machine_id_is_random,
-                               BootEntryTokenType *type, char **token);
+int boot_entry_token_ensure(const char *root, const char *conf_root, cv_id128_t machine_id,
+                            bool machine_id_is_random, BootEntryTokenType *type, char **token);
+int boot_entry_token_ensure_at(int rfd, const char *conf_root, cv_id128_t machine_id,
+                               bool machine_id_is_random, BootEntryTokenType *type, char **token);
 CV_API_END

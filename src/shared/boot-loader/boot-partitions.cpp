@@ -19,9 +19,9 @@
 #include "libcorvane/cv-device/device-names.h"
 #include "libcorvane/cv-device/device.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/files/btrfs-subvolumes.h"
 #include "shared/disks/block-devices.h"
 #include "shared/disks/partition-probe.h"
+#include "shared/files/btrfs-subvolumes.h"
 #include "shared/mounts/mounting.h"
 
 #include <algorithm>
@@ -55,9 +55,9 @@ struct Partition {
 
 } // namespace
 
-#define something_else(flags, ...)                                                                                     \
-    ((flags) & VERIFY_SEARCHING ? log_debug_errno(synthetic_errno(EADDRNOTAVAIL), __VA_ARGS__)                         \
-                                : log_error_errno(synthetic_errno(ENODEV), __VA_ARGS__))
+#define something_else(flags, ...)                                                                           \
+    ((flags) &VERIFY_SEARCHING ? log_debug_errno(synthetic_errno(EADDRNOTAVAIL), __VA_ARGS__)                \
+                               : log_error_errno(synthetic_errno(ENODEV), __VA_ARGS__))
 
 // Quiet about what is to be expected.
 static int level_of(VerifyFlags flags, int error) {
@@ -106,7 +106,8 @@ private:
         const char *name;
         int r = cv_device_new_from_devnum(Out(record_), 'b', device);
         if (r < 0)
-            return log_error_errno(r, "Failed to get block device for %u:%u: %m", major(device), minor(device));
+            return log_error_errno(r, "Failed to get block device for %u:%u: %m", major(device),
+                                   minor(device));
         r = cv_device_get_devname(record_.get(), &name);
         if (r < 0)
             return log_error_errno(r, "Failed to get device node: %m");
@@ -116,7 +117,8 @@ private:
     int open_device(dev_t device, bool with_file_system) {
         int r = devname_from_devnum(S_IFBLK, device, Out(node_));
         if (r < 0)
-            return log_error_errno(r, "Failed to get device path for %u:%u: %m", major(device), minor(device));
+            return log_error_errno(r, "Failed to get device path for %u:%u: %m", major(device),
+                                   minor(device));
         fd_.reset(::open(node_.get(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
         r = fd_ ? probe_.open(fd_.get()) : -errno;
         if (r < 0)
@@ -128,7 +130,8 @@ private:
         if (r == -EUCLEAN)
             return log_error_errno(synthetic_errno(ENODEV), "File system \"%s\" is ambiguous.", node());
         if (r == 0)
-            return log_error_errno(synthetic_errno(ENODEV), "File system \"%s\" does not contain a label.", node());
+            return log_error_errno(synthetic_errno(ENODEV), "File system \"%s\" does not contain a label.",
+                                   node());
         return r < 0 ? log_error_errno(r, "Failed to probe file system \"%s\": %m", node()) : 0;
     }
 
@@ -153,7 +156,8 @@ static int read_uuid(const PartitionFacts &facts, cv_id128_t *ret) {
     return r < 0 ? log_error_errno(r, "Partition \"%s\" has invalid UUID \"%s\".", facts.node(), text) : 0;
 }
 
-static int read_number(const PartitionFacts &facts, const char *name, const char *what, uint64_t max, uint64_t *ret) {
+static int read_number(const PartitionFacts &facts, const char *name, const char *what, uint64_t max,
+                       uint64_t *ret) {
     const char *text = facts.get(name);
     if (!text)
         return log_error_errno(errno, "Failed to probe partition %s of \"%s\": %m", what, facts.node());
@@ -173,14 +177,16 @@ static int read_esp(VerifyFlags flags, Partition *esp) {
         return something_else(flags, "File system \"%s\" is not FAT.", node);
     value = facts.get("PART_ENTRY_SCHEME");
     if (!value)
-        return something_else(flags, "File system \"%s\" is not located on a partitioned block device.", node);
+        return something_else(flags, "File system \"%s\" is not located on a partitioned block device.",
+                              node);
     if (!streq(value, "gpt"))
         return something_else(flags, "File system \"%s\" is not on a GPT partition table.", node);
     value = facts.get("PART_ENTRY_TYPE");
     if (!value)
         return log_error_errno(errno, "Failed to probe partition type UUID of \"%s\": %m", node);
     if (!is_type(value, ESP_TYPE))
-        return something_else(flags, "File system \"%s\" has wrong type for an EFI System Partition (ESP).", node);
+        return something_else(flags, "File system \"%s\" has wrong type for an EFI System Partition (ESP).",
+                              node);
     uint64_t number;
     TRY(read_uuid(facts, &esp->uuid));
     TRY(read_number(facts, "PART_ENTRY_NUMBER", "number", UINT32_MAX, &number));
@@ -207,12 +213,14 @@ static int read_xbootldr(VerifyFlags flags, Partition *xbootldr) {
         return something_else(flags, "%s: Failed to probe PART_ENTRY_SCHEME: %m", node);
     const bool gpt = streq(scheme, "gpt");
     if (!gpt && !streq(scheme, "dos"))
-        return something_else(flags, "%s: Not on a GPT or DOS partition table (PART_ENTRY_SCHEME=%s).", node, scheme);
+        return something_else(flags, "%s: Not on a GPT or DOS partition table (PART_ENTRY_SCHEME=%s).", node,
+                              scheme);
     const char *type = facts.get("PART_ENTRY_TYPE");
     if (!type)
         return log_error_errno(errno, "%s: Failed to probe PART_ENTRY_TYPE: %m", node);
     if (gpt ? !is_type(type, XBOOTLDR_TYPE) : !streq(type, "0xea"))
-        return something_else(flags, "%s: Partition has wrong PART_ENTRY_TYPE=%s for XBOOTLDR partition.", node, type);
+        return something_else(flags, "%s: Partition has wrong PART_ENTRY_TYPE=%s for XBOOTLDR partition.",
+                              node, type);
     return gpt ? read_uuid(facts, &xbootldr->uuid) : 0; // the old tables have no identifiers
 }
 
@@ -224,11 +232,13 @@ static int statx_place(int parent_fd, const char *name, struct statx *ret) {
 }
 
 // The directory must be the root of its file system.
-static int verify_fsroot_dir(int parent_fd, const char *path, const char *name, VerifyFlags flags, dev_t *ret_device) {
+static int verify_fsroot_dir(int parent_fd, const char *path, const char *name, VerifyFlags flags,
+                             dev_t *ret_device) {
     struct statx place, parent;
     int r = statx_place(parent_fd, name, &place);
     if (r < 0)
-        return log_full_errno(level_of(flags, r), r, "Failed to determine block device node of \"%s\": %m", path);
+        return log_full_errno(level_of(flags, r), r, "Failed to determine block device node of \"%s\": %m",
+                              path);
     bool is_root;
     if (place.stx_attributes_mask & STATX_ATTR_MOUNT_ROOT) {
         is_root = place.stx_attributes & STATX_ATTR_MOUNT_ROOT;
@@ -264,7 +274,8 @@ static int check_fat(int parent_fd, const char *path, const char *name, VerifyFl
         return log_full_errno(level_of(flags, r), r, "Failed to check file system type of \"%s\": %m", path);
     return is_fs_type(&file_system, MSDOS_SUPER_MAGIC)
                ? 0
-               : something_else(flags, "File system \"%s\" is not a FAT EFI System Partition (ESP) file system.", path);
+               : something_else(
+                     flags, "File system \"%s\" is not a FAT EFI System Partition (ESP) file system.", path);
 }
 
 static int verify(int rfd, const char *path, bool esp, VerifyFlags flags, Partition *ret) {
@@ -298,8 +309,9 @@ static int from_environment(int rfd, const char *variable, const char *what, Par
     if (!path)
         return 0;
     if (!path_is_valid(path) || !path_is_absolute(path))
-        return log_error_errno(synthetic_errno(EINVAL), "$%s does not refer to an absolute path, refusing to use it: %s",
-                               variable, path);
+        return log_error_errno(synthetic_errno(EINVAL),
+                               "$%s does not refer to an absolute path, refusing to use it: %s", variable,
+                               path);
     OwnedFd fd;
     int r = chaseat(rfd, path, CHASE_AT_RESOLVE_IN_ROOT, Out(ret->path), Out(fd));
     if (r < 0)
@@ -308,7 +320,8 @@ static int from_environment(int rfd, const char *variable, const char *what, Par
     if (fstat(fd.get(), &status) < 0)
         return log_error_errno(errno, "Failed to stat '%s': %m", ret->path.get());
     if (!S_ISDIR(status.st_mode))
-        return log_error_errno(synthetic_errno(ENOTDIR), "%s path '%s' is not a directory.", what, ret->path.get());
+        return log_error_errno(synthetic_errno(ENOTDIR), "%s path '%s' is not a directory.", what,
+                               ret->path.get());
     ret->device = status.st_dev;
     return 1;
 }
@@ -329,9 +342,11 @@ static int find_partition(int rfd, const char *path, bool esp, int unprivileged_
     }
     if (path)
         return verify(rfd, path, esp, flags, ret);
-    if (TRY(from_environment(rfd, esp ? "CORVANE_ESP_PATH" : "CORVANE_XBOOTLDR_PATH", esp ? "ESP" : "XBOOTLDR", ret)) > 0)
+    if (TRY(from_environment(rfd, esp ? "CORVANE_ESP_PATH" : "CORVANE_XBOOTLDR_PATH",
+                             esp ? "ESP" : "XBOOTLDR", ret)) > 0)
         return 0;
-    static constexpr const char *esp_places[] = {"/efi", "/boot", "/boot/efi"}, *xbootldr_places[] = {"/boot"};
+    static constexpr const char *esp_places[] = {"/efi", "/boot", "/boot/efi"},
+                                *xbootldr_places[] = {"/boot"};
     const char *const *places = esp ? esp_places : xbootldr_places;
     for (size_t i = 0; i < (esp ? 3 : 1); i++) {
         const int r = verify(rfd, places[i], esp, flags | VERIFY_SEARCHING, ret);
@@ -358,8 +373,8 @@ template <typename T> static void hand_out(T *ret, T value) {
         *ret = value;
 }
 
-static int hand_out(Partition *found, char **ret_path, uint32_t *ret_part, uint64_t *ret_pstart, uint64_t *ret_psize,
-                    cv_id128_t *ret_uuid, dev_t *ret_devid) {
+static int hand_out(Partition *found, char **ret_path, uint32_t *ret_part, uint64_t *ret_pstart,
+                    uint64_t *ret_psize, cv_id128_t *ret_uuid, dev_t *ret_devid) {
     if (ret_path)
         *ret_path = found->path.release();
     hand_out(ret_part, found->number);
@@ -370,15 +385,17 @@ static int hand_out(Partition *found, char **ret_path, uint32_t *ret_part, uint6
     return 0;
 }
 
-int find_esp_and_warn_at(int rfd, const char *path, int unprivileged_mode, char **ret_path, uint32_t *ret_part,
-                         uint64_t *ret_pstart, uint64_t *ret_psize, cv_id128_t *ret_uuid, dev_t *ret_devid) {
+int find_esp_and_warn_at(int rfd, const char *path, int unprivileged_mode, char **ret_path,
+                         uint32_t *ret_part, uint64_t *ret_pstart, uint64_t *ret_psize, cv_id128_t *ret_uuid,
+                         dev_t *ret_devid) {
     Partition found;
     TRY(find_partition(rfd, path, true, unprivileged_mode, &found));
     return hand_out(&found, ret_path, ret_part, ret_pstart, ret_psize, ret_uuid, ret_devid);
 }
 
-int find_esp_and_warn(const char *root, const char *path, int unprivileged_mode, char **ret_path, uint32_t *ret_part,
-                      uint64_t *ret_pstart, uint64_t *ret_psize, cv_id128_t *ret_uuid, dev_t *ret_devid) {
+int find_esp_and_warn(const char *root, const char *path, int unprivileged_mode, char **ret_path,
+                      uint32_t *ret_part, uint64_t *ret_pstart, uint64_t *ret_psize, cv_id128_t *ret_uuid,
+                      dev_t *ret_devid) {
     const OwnedFd rfd(TRY(open_root(root)));
     Partition found;
     TRY(find_partition(rfd.get(), path, true, unprivileged_mode, &found));
@@ -386,8 +403,8 @@ int find_esp_and_warn(const char *root, const char *path, int unprivileged_mode,
     return hand_out(&found, ret_path, ret_part, ret_pstart, ret_psize, ret_uuid, ret_devid);
 }
 
-int find_xbootldr_and_warn_at(int rfd, const char *path, int unprivileged_mode, char **ret_path, cv_id128_t *ret_uuid,
-                              dev_t *ret_devid) {
+int find_xbootldr_and_warn_at(int rfd, const char *path, int unprivileged_mode, char **ret_path,
+                              cv_id128_t *ret_uuid, dev_t *ret_devid) {
     Partition found;
     TRY(find_partition(rfd, path, false, unprivileged_mode, &found));
     return hand_out(&found, ret_path, nullptr, nullptr, nullptr, ret_uuid, ret_devid);

@@ -53,14 +53,15 @@ int pe_load_headers(int fd, IMAGE_DOS_HEADER **ret_dos_header, PeHeader **ret_pe
     if (size < sizeof start.optional.Magic)
         return malformed("Optional header size too short for magic.");
     // There is always room for all that the checks look at.
-    OwnedBlock<PeHeader> pe(TRY_NEW(
-        static_cast<PeHeader *>(calloc(1, BEFORE_OPTIONAL + (size > FIXED_OPTIONAL ? size : FIXED_OPTIONAL)))));
+    OwnedBlock<PeHeader> pe(TRY_NEW(static_cast<PeHeader *>(
+        calloc(1, BEFORE_OPTIONAL + (size > FIXED_OPTIONAL ? size : FIXED_OPTIONAL)))));
     memcpy(pe.get(), &start, BEFORE_OPTIONAL);
     TRY(read_piece(fd, &pe->optional, size, uint64_t{dos->e_lfanew} + BEFORE_OPTIONAL,
                    "PE executable optional header"));
     if (pe->optional.Magic != MAGIC_32 && pe->optional.Magic != MAGIC_64)
         return malformed("Optional header magic invalid.");
-    if (size != directories_at(pe.get()) + uint64_t{number_of_directories(pe.get())} * sizeof(IMAGE_DATA_DIRECTORY))
+    if (size !=
+        directories_at(pe.get()) + uint64_t{number_of_directories(pe.get())} * sizeof(IMAGE_DATA_DIRECTORY))
         return malformed("Optional header size mismatch.");
     if (ret_dos_header)
         *ret_dos_header = dos.release();
@@ -75,7 +76,8 @@ int pe_load_sections(int fd, const IMAGE_DOS_HEADER *dos_header, const PeHeader 
     const size_t n = pe_header->pe.NumberOfSections;
     OwnedBlock<IMAGE_SECTION_HEADER> sections(TRY_NEW(allocate<IMAGE_SECTION_HEADER>(n)));
     TRY(read_piece(fd, sections.get(), n * sizeof *sections,
-                   uint64_t{dos_header->e_lfanew} + BEFORE_OPTIONAL + pe_header->pe.SizeOfOptionalHeader, "section table"));
+                   uint64_t{dos_header->e_lfanew} + BEFORE_OPTIONAL + pe_header->pe.SizeOfOptionalHeader,
+                   "section table"));
     if (ret_sections)
         *ret_sections = sections.release();
     return 0;
@@ -88,9 +90,11 @@ bool pe_header_is_64bit(const PeHeader *h) {
 
 const IMAGE_DATA_DIRECTORY *pe_header_get_data_directory(const PeHeader *h, size_t i) {
     check(h);
-    return i < number_of_directories(h) ? reinterpret_cast<const IMAGE_DATA_DIRECTORY *>(
-                                              reinterpret_cast<const char *>(&h->optional) + directories_at(h)) + i
-                                        : nullptr;
+    return i < number_of_directories(h)
+               ? reinterpret_cast<const IMAGE_DATA_DIRECTORY *>(reinterpret_cast<const char *>(&h->optional) +
+                                                                directories_at(h)) +
+                     i
+               : nullptr;
 }
 
 const IMAGE_SECTION_HEADER *pe_header_find_section(const PeHeader *h, const IMAGE_SECTION_HEADER *sections,
@@ -166,7 +170,8 @@ struct UnifiedImage {
         TRY(read_text(".osrel", &text));
         if (!text)
             return 0;
-        const int r = parse_env_text(text.get(), "os-release", "PRETTY_NAME", InOut(pretty_name), "NAME", InOut(name));
+        const int r =
+            parse_env_text(text.get(), "os-release", "PRETTY_NAME", InOut(pretty_name), "NAME", InOut(name));
         if (r < 0)
             return log_error_errno(r, "Failed to parse embedded os-release file: %m");
         ret->reset(TRY_NEW(strdup(os_release_pretty_name(pretty_name.get(), name.get()))));
@@ -176,8 +181,8 @@ struct UnifiedImage {
 
 } // namespace
 
-int inspect_kernel(int dir_fd, const char *filename, KernelImageType *ret_type, char **ret_cmdline, char **ret_uname,
-                   char **ret_pretty_name) {
+int inspect_kernel(int dir_fd, const char *filename, KernelImageType *ret_type, char **ret_cmdline,
+                   char **ret_uname, char **ret_pretty_name) {
     check(filename);
     const OwnedFd fd(openat(dir_fd, filename, O_RDONLY | O_CLOEXEC));
     if (!fd)

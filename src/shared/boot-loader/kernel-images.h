@@ -1,6 +1,6 @@
 #pragma once
-// Kernels as programs for the firmware. A unified image also carries the first file tree, a description of the system and
-// perhaps a command line, each in a section of its own.
+// Kernels as programs for the firmware. A unified image also carries the first file tree, a description of
+// the system and perhaps a command line, each in a section of its own.
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 
@@ -33,7 +33,8 @@ struct [[gnu::packed]] PeHeader {
 };
 struct IMAGE_SECTION_HEADER {
     char Name[8]; // without a NUL when it is as long as that
-    uint32_t VirtualSize, VirtualAddress, SizeOfRawData, PointerToRawData, PointerToRelocations, PointerToLinenumbers;
+    uint32_t VirtualSize, VirtualAddress, SizeOfRawData, PointerToRawData, PointerToRelocations,
+        PointerToLinenumbers;
     uint16_t NumberOfRelocations, NumberOfLinenumbers;
     uint32_t Characteristics;
 };
@@ -62,6 +63,6 @@ int pe_read_section_data(int fd, const PeHeader *h, const IMAGE_SECTION_HEADER *
                          size_t max_size, void **ret, size_t *ret_size);
 
 const char *kernel_image_type_to_string(KernelImageType type);
-int inspect_kernel(int dir_fd, const char *filename, KernelImageType *ret_type, char **ret_cmdline, char **ret_uname,
-                   char **ret_pretty_name);
+int inspect_kernel(int dir_fd, const char *filename, KernelImageType *ret_type, char **ret_cmdline,
+                   char **ret_uname, char **ret_pretty_name);
 CV_API_END

@@ -78,7 +78,8 @@ int bus_register_malloc_status(cv_bus *bus, const char *destination) {
                                               "destination='",
                                               destination, "',member='GetMallocInfo'"));
     // A broker may refuse to pass on calls that weren't meant for us. We need only our own.
-    const int r = cv_bus_add_match_async(bus, nullptr, match.get(), answer_malloc_info, dummy_install_callback, nullptr);
+    const int r = cv_bus_add_match_async(bus, nullptr, match.get(), answer_malloc_info,
+                                         dummy_install_callback, nullptr);
     if (r < 0)
         return log_debug_errno(
             r, "Failed to subscribe to GetMallocInfo() calls on MemoryAllocation1 interface: %m");

@@ -48,8 +48,9 @@ static bool is_timestamp(const char *name) {
 
 // What the highest value stands for, or NULL when it is a value like any other.
 static const char *meaning_of_highest(const char *name) {
-    if (streq_any(name, "CPUWeight", "StartupCPUWeight", "IOWeight", "StartupIOWeight", "CPUShares", "StartupCPUShares", "BlockIOWeight",
-                  "StartupBlockIOWeight", "MemoryCurrent", "MemoryAvailable", "TasksCurrent") ||
+    if (streq_any(name, "CPUWeight", "StartupCPUWeight", "IOWeight", "StartupIOWeight", "CPUShares",
+                  "StartupCPUShares", "BlockIOWeight", "StartupBlockIOWeight", "MemoryCurrent",
+                  "MemoryAvailable", "TasksCurrent") ||
         begins_and_ends(name, "Memory", "Current") || begins_and_ends(name, "Memory", "Peak") ||
         begins_and_ends(name, "IO", "Bytes") || begins_and_ends(name, "IO", "Operations") ||
         endswith(name, "NSec"))

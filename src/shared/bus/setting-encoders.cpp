@@ -3,6 +3,7 @@
 #include "basic/files/mount-points.h"
 #include "basic/log/log-names.h"
 #include "basic/log/log.h"
+#include "basic/net/protocol-names.h"
 #include "basic/net/socket-address.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/process/process-facts.h"
@@ -13,7 +14,6 @@
 #include "shared/confinement/system-call-filters.h"
 #include "shared/core-dumps/core-dumps.h"
 #include "shared/machine/control-group-making.h"
-#include "basic/net/protocol-names.h"
 
 int append_listed(std::span<const SettingNames> settings, cv_bus_message *m, const char *name,
                   const char *value) {

@@ -31,12 +31,12 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/boot-loader/boot-loader-variables.h"
-#include "shared/conditions/comparisons.h"
 #include "shared/collections/bit-sets.h"
+#include "shared/conditions/comparisons.h"
+#include "shared/credentials/credential-names.h"
 #include "shared/disks/block-devices.h"
 #include "shared/labels/security-modules.h"
 #include "shared/power/power-supply.h"
-#include "shared/credentials/credential-names.h"
 #include "shared/tpm2/tpm2-support.h"
 
 #include <initializer_list>

@@ -154,7 +154,8 @@ int Search::convert(usec_t *ret) {
     return spec_.dst < 0 ? move_on(MINUTE) : skip_to_season();
 }
 
-// When clocks show what they show at that second, going by the offset that holds some time before or after it.
+// When clocks show what they show at that second, going by the offset that holds some time before or after
+// it.
 time_t Search::shown_near(const struct tm &found, time_t seconds, time_t distance) const {
     const time_t elsewhen = seconds + distance;
     struct tm tm;

@@ -1,6 +1,7 @@
 #include "shared/config/setting-checks.h"
 
 #include "basic/log/log-records.h"
+#include "basic/net/protocol-names.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/system/kernel-names.h"
 #include "basic/text/paths.h"
@@ -8,7 +9,6 @@
 #include "basic/text/word-split.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
-#include "basic/net/protocol-names.h"
 
 #include <stdlib.h>
 

@@ -10,8 +10,8 @@
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
-#include "shared/state/state-lines.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/state/state-lines.h"
 
 #include <dlfcn.h>
 #include <fcntl.h>

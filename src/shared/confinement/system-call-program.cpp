@@ -19,13 +19,13 @@ static constexpr struct {
     int shared;
     uint16_t direct;
 } doubled_calls[] = {
-    {__PNR_socket, 359},      {__PNR_socketpair, 360}, {__PNR_bind, 361},        {__PNR_connect, 362},
-    {__PNR_listen, 363},      {__PNR_accept4, 364},    {__PNR_getsockopt, 365},  {__PNR_setsockopt, 366},
+    {__PNR_socket, 359},      {__PNR_socketpair, 360},  {__PNR_bind, 361},       {__PNR_connect, 362},
+    {__PNR_listen, 363},      {__PNR_accept4, 364},     {__PNR_getsockopt, 365}, {__PNR_setsockopt, 366},
     {__PNR_getsockname, 367}, {__PNR_getpeername, 368}, {__PNR_sendto, 369},     {__PNR_sendmsg, 370},
-    {__PNR_recvfrom, 371},    {__PNR_recvmsg, 372},    {__PNR_shutdown, 373},    {__PNR_recvmmsg, 337},
-    {__PNR_sendmmsg, 345},    {__PNR_semget, 393},     {__PNR_semctl, 394},      {__PNR_shmget, 395},
-    {__PNR_shmctl, 396},      {__PNR_shmat, 397},      {__PNR_shmdt, 398},       {__PNR_msgget, 399},
-    {__PNR_msgsnd, 400},      {__PNR_msgrcv, 401},     {__PNR_msgctl, 402},
+    {__PNR_recvfrom, 371},    {__PNR_recvmsg, 372},     {__PNR_shutdown, 373},   {__PNR_recvmmsg, 337},
+    {__PNR_sendmmsg, 345},    {__PNR_semget, 393},      {__PNR_semctl, 394},     {__PNR_shmget, 395},
+    {__PNR_shmctl, 396},      {__PNR_shmat, 397},       {__PNR_shmdt, 398},      {__PNR_msgget, 399},
+    {__PNR_msgsnd, 400},      {__PNR_msgrcv, 401},      {__PNR_msgctl, 402},
 };
 
 SystemCallActions::SystemCallActions(uint32_t architecture, uint32_t default_action)
@@ -62,7 +62,8 @@ struct Program {
     void load(size_t offset) { add(BPF_LD | BPF_W | BPF_ABS, static_cast<uint32_t>(offset)); }
     void finish(uint32_t action) { add(BPF_RET | BPF_K, action); }
 
-    // The actions from one number up to another one, the first of which stands for what the kernel hands over.
+    // The actions from one number up to another one, the first of which stands for what the kernel hands
+    // over.
     void search(const uint32_t *actions, uint32_t begin, uint32_t end, uint32_t base) {
         // The change of the action that lies nearest to the middle halves the work.
         uint32_t at = 0;
@@ -110,5 +111,7 @@ int SystemCallActions::load(bool log) const {
     const sock_fprog program = {p.size, p.code};
     if (p.size == BPF_MAXINSNS)
         return -E2BIG;
-    return syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, log ? SECCOMP_FILTER_FLAG_LOG : 0, &program) < 0 ? -errno : 0;
+    return syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, log ? SECCOMP_FILTER_FLAG_LOG : 0, &program) < 0
+               ? -errno
+               : 0;
 }

@@ -1,6 +1,7 @@
 #pragma once
 // What happens at each system call of an architecture, and the kernel's program for it: a search through the
-// runs of calls that share an action. The library for filters takes a hundred times as long, for each service.
+// runs of calls that share an action. The library for filters takes a hundred times as long, for each
+// service.
 #include <stdint.h>
 
 struct SystemCallActions {

@@ -27,23 +27,27 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
-constexpr unsigned THREADS_MAX = 64, FRAMES_MAX = 64, TEXT_SIZE_MAX = 1024 * 1024, JSON_PIPE_SIZE = 1024 * 1024;
+constexpr unsigned THREADS_MAX = 64, FRAMES_MAX = 64, TEXT_SIZE_MAX = 1024 * 1024,
+                   JSON_PIPE_SIZE = 1024 * 1024;
 constexpr uint32_t PACKAGE_NOTE = 0xcafe1a7e;
 
 // ---- The libraries ----
 
-#define DW_FUNCTIONS(each)                                                                                             \
-    each(dwarf_getscopes) each(dwarf_getscopes_die) each(dwarf_tag) each(dwarf_attr_integrate) each(dwarf_formstring)  \
-    each(dwarf_diename) each(dwelf_elf_gnu_build_id) each(dwelf_elf_begin) each(dwelf_elf_e_machine_string)            \
-    each(dwfl_addrmodule) each(dwfl_frame_pc) each(dwfl_module_addrdie) each(dwfl_module_addrname)                     \
-    each(dwfl_module_info) each(dwfl_module_build_id) each(dwfl_module_getelf) each(dwfl_begin)                        \
-    each(dwfl_core_file_report) each(dwfl_report_end) each(dwfl_getmodules) each(dwfl_core_file_attach)                \
-    each(dwfl_end) each(dwfl_errmsg) each(dwfl_errno) each(dwfl_build_id_find_elf)                                     \
-    each(dwfl_standard_find_debuginfo) each(dwfl_thread_tid) each(dwfl_thread_getframes) each(dwfl_getthreads)         \
-    each(dwfl_offline_section_address)
-#define ELF_FUNCTIONS(each)                                                                                            \
-    each(elf_begin) each(elf_end) each(elf_getphdrnum) each(elf_getdata_rawchunk) each(elf_errmsg) each(elf_errno)     \
-    each(elf_memory) each(elf_version) each(gelf_getehdr) each(gelf_getphdr) each(gelf_getnote)
+#define DW_FUNCTIONS(each)                                                                                   \
+    each(dwarf_getscopes) each(dwarf_getscopes_die) each(dwarf_tag) each(dwarf_attr_integrate)               \
+        each(dwarf_formstring) each(dwarf_diename) each(dwelf_elf_gnu_build_id) each(dwelf_elf_begin)        \
+            each(dwelf_elf_e_machine_string) each(dwfl_addrmodule) each(dwfl_frame_pc)                       \
+                each(dwfl_module_addrdie) each(dwfl_module_addrname) each(dwfl_module_info)                  \
+                    each(dwfl_module_build_id) each(dwfl_module_getelf) each(dwfl_begin)                     \
+                        each(dwfl_core_file_report) each(dwfl_report_end) each(dwfl_getmodules)              \
+                            each(dwfl_core_file_attach) each(dwfl_end) each(dwfl_errmsg) each(dwfl_errno)    \
+                                each(dwfl_build_id_find_elf) each(dwfl_standard_find_debuginfo)              \
+                                    each(dwfl_thread_tid) each(dwfl_thread_getframes) each(dwfl_getthreads)  \
+                                        each(dwfl_offline_section_address)
+#define ELF_FUNCTIONS(each)                                                                                  \
+    each(elf_begin) each(elf_end) each(elf_getphdrnum) each(elf_getdata_rawchunk) each(elf_errmsg)           \
+        each(elf_errno) each(elf_memory) each(elf_version) each(gelf_getehdr) each(gelf_getphdr)             \
+            each(gelf_getnote)
 
 #define DEFINE_FUNCTION(name) static decltype(&name) sym_##name;
 DW_FUNCTIONS(DEFINE_FUNCTION)
@@ -52,11 +56,13 @@ ELF_FUNCTIONS(DEFINE_FUNCTION)
 #define PLACE_AND_NAME(name) &sym_##name, #name,
 int dlopen_dw(void) {
     static void *library;
-    return dlopen_many_sym_or_warn_sentinel(&library, "libdw.so.1", LOG_DEBUG, DW_FUNCTIONS(PLACE_AND_NAME) nullptr);
+    return dlopen_many_sym_or_warn_sentinel(&library, "libdw.so.1", LOG_DEBUG,
+                                            DW_FUNCTIONS(PLACE_AND_NAME) nullptr);
 }
 int dlopen_elf(void) {
     static void *library;
-    return dlopen_many_sym_or_warn_sentinel(&library, "libelf.so.1", LOG_DEBUG, ELF_FUNCTIONS(PLACE_AND_NAME) nullptr);
+    return dlopen_many_sym_or_warn_sentinel(&library, "libelf.so.1", LOG_DEBUG,
+                                            ELF_FUNCTIONS(PLACE_AND_NAME) nullptr);
 }
 
 namespace {
@@ -83,10 +89,10 @@ struct Inspection {
 const char *elf_problem() { return sym_elf_errmsg(sym_elf_errno()); }
 const char *dwfl_problem() { return sym_dwfl_errmsg(sym_dwfl_errno()); }
 
-#define print(inspection, ...)                                                                                         \
-    do {                                                                                                               \
-        if ((inspection)->text)                                                                                        \
-            fprintf((inspection)->text, __VA_ARGS__);                                                                  \
+#define print(inspection, ...)                                                                               \
+    do {                                                                                                     \
+        if ((inspection)->text)                                                                              \
+            fprintf((inspection)->text, __VA_ARGS__);                                                        \
     } while (false)
 
 } // namespace
@@ -105,8 +111,8 @@ static void report_module_metadata(Inspection *c, const char *name, JsonVariant 
                *type = text_of(metadata, "type");
     print(c, "Module %s", name);
     if (package)
-        print(c, " from %s %s%s%s%s%s", type ? type : "package", package, version ? "-" : "", or_empty(version),
-              architecture ? "." : "", or_empty(architecture));
+        print(c, " from %s %s%s%s%s%s", type ? type : "package", package, version ? "-" : "",
+              or_empty(version), architecture ? "." : "", or_empty(architecture));
     if (build_id && !(package && version))
         print(c, ", build-id=%s", build_id);
     print(c, "\n");
@@ -122,7 +128,8 @@ static int parse_buildid(Inspection *c, Dwfl_Module *module, Elf *elf, const cha
         print(c, "Module %s without build-id.\n", name);
         return 0;
     }
-    const int r = json_build(Out(*ret), JSON_BUILD_OBJECT(JSON_BUILD_PAIR("buildId", JSON_BUILD_HEX(id, length))));
+    const int r =
+        json_build(Out(*ret), JSON_BUILD_OBJECT(JSON_BUILD_PAIR("buildId", JSON_BUILD_HEX(id, length))));
     return r < 0 ? log_error_errno(r, "json_build on buildId failed: %m") : 0;
 }
 
@@ -130,7 +137,8 @@ static int parse_buildid(Inspection *c, Dwfl_Module *module, Elf *elf, const cha
 static int find_package_note(Elf_Data *data, OwnedString *ret) {
     GElf_Nhdr note;
     size_t name_at, text_at;
-    for (size_t at = 0, next; at < data->d_size && (next = sym_gelf_getnote(data, at, &note, &name_at, &text_at)) > 0; at = next)
+    for (size_t at = 0, next;
+         at < data->d_size && (next = sym_gelf_getnote(data, at, &note, &name_at, &text_at)) > 0; at = next)
         if (note.n_type == PACKAGE_NOTE && note.n_namesz > 0 && note.n_descsz > 0) {
             *ret = OwnedString(static_cast<char *>(
                 memdup_suffix0(static_cast<const char *>(data->d_buf) + text_at, note.n_descsz)));
@@ -143,7 +151,8 @@ static int add_package(Inspection *c, const char *name, const char *note, JsonVa
     OwnedJson package, named;
     int r = json_parse(note, {}, Out(package));
     if (r < 0)
-        return log_error_errno(r, "json_parse on \"%s\" failed: %m", or_none(OwnedString(cescape(note)).get()));
+        return log_error_errno(r, "json_parse on \"%s\" failed: %m",
+                               or_none(OwnedString(cescape(note)).get()));
     if (build_id)
         r = json_variant_merge_object(InOut(package), build_id);
     if (r < 0)
@@ -174,8 +183,8 @@ static int parse_package_metadata(Inspection *c, const char *name, JsonVariant *
         has_interpreter = has_interpreter || header.p_type == PT_INTERP;
         if (header.p_type != PT_NOTE || note)
             continue;
-        Elf_Data *data = sym_elf_getdata_rawchunk(elf, static_cast<int64_t>(header.p_offset), header.p_filesz,
-                                                  ELF_T_NHDR);
+        Elf_Data *data =
+            sym_elf_getdata_rawchunk(elf, static_cast<int64_t>(header.p_offset), header.p_filesz, ELF_T_NHDR);
         if (data && data->d_size > 0)
             TRY(find_package_note(data, &note));
     }
@@ -187,7 +196,8 @@ static int parse_package_metadata(Inspection *c, const char *name, JsonVariant *
 // ---- Core dumps ----
 
 // Looks for the module's own beginning in the memory that was dumped.
-static int search_dumped_memory(Inspection *c, const char *name, GElf_Addr start, JsonVariant *build_id, Elf *elf) {
+static int search_dumped_memory(Inspection *c, const char *name, GElf_Addr start, JsonVariant *build_id,
+                                Elf *elf) {
     size_t n;
     if (sym_elf_getphdrnum(elf, &n) < 0) {
         log_warning("Could not parse number of program headers from core file: %s", sym_elf_errmsg(-1));
@@ -200,14 +210,16 @@ static int search_dumped_memory(Inspection *c, const char *name, GElf_Addr start
         if (!sym_gelf_getphdr(elf, static_cast<int>(i), &header) || header.p_type != PT_LOAD)
             continue;
         if (__builtin_add_overflow(header.p_vaddr, header.p_memsz, &end))
-            return log_error_errno(synthetic_errno(EINVAL),
-                                   "Abort due to corrupted core dump, end of segment address %#zx + %#zx overflows",
-                                   static_cast<size_t>(header.p_vaddr), static_cast<size_t>(header.p_memsz));
+            return log_error_errno(
+                synthetic_errno(EINVAL),
+                "Abort due to corrupted core dump, end of segment address %#zx + %#zx overflows",
+                static_cast<size_t>(header.p_vaddr), static_cast<size_t>(header.p_memsz));
         if (start < header.p_vaddr || start >= end)
             continue;
-        Elf_Data *data = sym_elf_getdata_rawchunk(elf, static_cast<int64_t>(header.p_offset), header.p_filesz,
-                                                  ELF_T_NHDR);
-        const OwnedElf memory(data ? sym_elf_memory(static_cast<char *>(data->d_buf), data->d_size) : nullptr);
+        Elf_Data *data =
+            sym_elf_getdata_rawchunk(elf, static_cast<int64_t>(header.p_offset), header.p_filesz, ELF_T_NHDR);
+        const OwnedElf memory(data ? sym_elf_memory(static_cast<char *>(data->d_buf), data->d_size)
+                                   : nullptr);
         if (memory && TRY(parse_package_metadata(c, name, build_id, memory.get(), nullptr)) > 0)
             return 1;
     }
@@ -267,7 +279,8 @@ static int frame_callback(Dwfl_Frame *frame, void *userdata) {
         symbol = name_from_dwarf(module, address);
         if (!symbol)
             symbol = sym_dwfl_module_addrname(module, address);
-        module_name = sym_dwfl_module_info(module, nullptr, &start, nullptr, nullptr, nullptr, nullptr, nullptr);
+        module_name =
+            sym_dwfl_module_info(module, nullptr, &start, nullptr, nullptr, nullptr, nullptr, nullptr);
     }
     print(c, "#%-2u 0x%016lx %s (%s + 0x%lx)\n", c->n_frames, counter, or_none(symbol), or_none(module_name),
           counter - start);
@@ -330,7 +343,8 @@ static int parse_program(Inspection *c, const char *name, const char **ret_type)
     if (r < 0)
         return log_warning_errno(r, "Failed to parse package metadata of ELF file: %m");
     if (r == 0 && build_id)
-        r = json_build(Out(c->packages), JSON_BUILD_OBJECT(JSON_BUILD_PAIR(name, JSON_BUILD_VARIANT(build_id.get()))));
+        r = json_build(Out(c->packages),
+                       JSON_BUILD_OBJECT(JSON_BUILD_PAIR(name, JSON_BUILD_VARIANT(build_id.get()))));
     *ret_type = has_interpreter ? "executable" : "library";
     return r < 0 ? log_warning_errno(r, "Failed to build JSON object: %m") : 0;
 }
@@ -350,8 +364,8 @@ static int parse_elf(int fd, const char *executable, char **ret_text, JsonVarian
     c.elf = elf.get();
     GElf_Ehdr header;
     if (!sym_gelf_getehdr(elf.get(), &header))
-        return log_warning_errno(synthetic_errno(EINVAL), "Could not parse ELF file, gelf_getehdr() failed: %s",
-                                 elf_problem());
+        return log_warning_errno(synthetic_errno(EINVAL),
+                                 "Could not parse ELF file, gelf_getehdr() failed: %s", elf_problem());
     const char *type = "coredump";
     int r = header.e_type == ET_CORE ? parse_core(&c, executable)
                                      : parse_program(&c, executable ? executable : "(unnamed)", &type);
@@ -388,7 +402,9 @@ struct ResultPipes {
     OwnedFdPair error, text, json;
 
     int open(bool with_text, bool with_json) {
-        const auto make = [](OwnedFdPair &pair) { return pipe2(pair.fds, O_CLOEXEC | O_NONBLOCK) < 0 ? -errno : 0; };
+        const auto make = [](OwnedFdPair &pair) {
+            return pipe2(pair.fds, O_CLOEXEC | O_NONBLOCK) < 0 ? -errno : 0;
+        };
         TRY(make(error));
         TRY(with_text ? make(text) : 0);
         return with_json ? make(json) : 0;
@@ -401,7 +417,8 @@ struct ResultPipes {
 static int send_text(int pipe, const char *text) {
     size_t size = strlen(text);
     if (size > TEXT_SIZE_MAX) {
-        log_warning("Generated backtrace is %zu bytes (more than the limit of %u bytes), backtrace will be truncated.",
+        log_warning("Generated backtrace is %zu bytes (more than the limit of %u bytes), backtrace will be "
+                    "truncated.",
                     size, TEXT_SIZE_MAX);
         size = TEXT_SIZE_MAX;
     }
@@ -456,7 +473,8 @@ static int read_json(int *pipe, OwnedJson *ret) {
     return 0;
 }
 
-int parse_elf_object(int fd, const char *exe_name, bool disable_dump, char **ret_text, JsonVariant **ret_metadata) {
+int parse_elf_object(int fd, const char *exe_name, bool disable_dump, char **ret_text,
+                     JsonVariant **ret_metadata) {
     check(fd >= 0);
     TRY(dlopen_dw());
     TRY(dlopen_elf());
@@ -464,8 +482,8 @@ int parse_elf_object(int fd, const char *exe_name, bool disable_dump, char **ret
     TRY(pipes.open(ret_text, ret_metadata));
     const int kept[] = {fd, pipes.error[1], pipes.text[1], pipes.json[1]};
     const int r = safe_fork_full("(cv-parse-elf)", nullptr, kept, 4,
-                                 FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_NEW_MOUNTNS | FORK_MOUNTNS_SLAVE |
-                                     FORK_NEW_USERNS | FORK_WAIT | FORK_REOPEN_LOG,
+                                 FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_NEW_MOUNTNS |
+                                     FORK_MOUNTNS_SLAVE | FORK_NEW_USERNS | FORK_WAIT | FORK_REOPEN_LOG,
                                  nullptr);
     if (r == 0) {
         const int failure = inspect_in_child(fd, exe_name, disable_dump, &pipes);

@@ -13,9 +13,11 @@
 
 static int unescape(const char *text, SecretBytes *ret) {
     char *data;
-    const ssize_t size = cunescape_length_with_prefix(text, strlen(text), nullptr, UNESCAPE_ACCEPT_NUL, &data);
+    const ssize_t size =
+        cunescape_length_with_prefix(text, strlen(text), nullptr, UNESCAPE_ACCEPT_NUL, &data);
     if (size < 0)
-        return log_error_errno(static_cast<int>(size), "Failed to unescape credential data: %m"); // it may be secret
+        return log_error_errno(static_cast<int>(size),
+                               "Failed to unescape credential data: %m"); // it may be secret
     ret->data.reset(data);
     ret->size = static_cast<size_t>(size);
     return 0;
@@ -31,8 +33,9 @@ static int find_source(const char *source, OwnedString *ret) {
             return log_error_errno(r, "Credential not available (no credentials passed at all): %s", source);
         *ret = OwnedString(path_join(directory, source));
     } else {
-        return log_error_errno(synthetic_errno(EINVAL),
-                               "Credential source appears to be neither a valid path nor a credential name: %s", source);
+        return log_error_errno(
+            synthetic_errno(EINVAL),
+            "Credential source appears to be neither a valid path nor a credential name: %s", source);
     }
     return *ret ? 0 : log_oom();
 }
@@ -41,8 +44,9 @@ static int load(const char *source, SecretBytes *ret) {
     OwnedString path;
     TRY(find_source(source, &path));
     char *data;
-    const int r = read_full_file_full(AT_FDCWD, path.get(), UINT64_MAX, SIZE_MAX,
-                                      READ_FULL_FILE_WIPE | READ_FULL_FILE_SOCKET, nullptr, &data, &ret->size);
+    const int r =
+        read_full_file_full(AT_FDCWD, path.get(), UINT64_MAX, SIZE_MAX,
+                            READ_FULL_FILE_WIPE | READ_FULL_FILE_SOCKET, nullptr, &data, &ret->size);
     if (r < 0)
         return log_error_errno(r, "Failed to read credential '%s': %m", path.get());
     ret->data.reset(data);
@@ -64,7 +68,8 @@ static int add(MachineCredential **credentials, size_t *count, const char *optio
         return log_error_errno(synthetic_errno(EINVAL), "Credential name is not valid: %s", name.get());
     for (size_t i = 0; i < *count; i++)
         if (streq((*credentials)[i].id, name.get()))
-            return log_error_errno(synthetic_errno(EEXIST), "Duplicate credential '%s', refusing.", name.get());
+            return log_error_errno(synthetic_errno(EEXIST), "Duplicate credential '%s', refusing.",
+                                   name.get());
 
     SecretBytes content;
     TRY(get_content(rest, &content));

@@ -1,5 +1,6 @@
 #pragma once
-// Credentials for a container or virtual machine, as command lines give them: "--set-credential=NAME:TEXT" and
+// Credentials for a container or virtual machine, as command lines give them: "--set-credential=NAME:TEXT"
+// and
 // "--load-credential=NAME:SOURCE", where a source is a file, a socket or a credential of the tool's own.
 #include "fundamental/api.h"
 

@@ -90,8 +90,9 @@ static int get_replaced_root(int level, dev_t *ret) {
     r = device_path_parse_major_minor(target.get(), &mode, ret);
     if (r < 0)
         return log_full_errno(level, r, "Failed to parse major/minor device node: %m");
-    return S_ISBLK(mode) ? 1
-                         : log_full_errno(level, synthetic_errno(ENOTBLK), "Volatile root device is of wrong type.");
+    return S_ISBLK(mode)
+               ? 1
+               : log_full_errno(level, synthetic_errno(ENOTBLK), "Volatile root device is of wrong type.");
 }
 
 int blockdev_get_root(int level, dev_t *ret) {
@@ -105,10 +106,12 @@ int blockdev_get_root(int level, dev_t *ret) {
             break;
         found = get_block_device_harder(path, &device);
         if (found == -EUCLEAN)
-            return log_full_errno(level, found,
-                                  "File system behind %s is reported by btrfs to be backed by pseudo-device /dev/root, "
-                                  "which is not a valid userspace accessible device node. "
-                                  "Cannot determine correct backing block device.", name);
+            return log_full_errno(
+                level, found,
+                "File system behind %s is reported by btrfs to be backed by pseudo-device /dev/root, "
+                "which is not a valid userspace accessible device node. "
+                "Cannot determine correct backing block device.",
+                name);
         if (found < 0)
             return log_full_errno(level, found, "Failed to determine block device of %s: %m", file_system);
     }
@@ -177,7 +180,8 @@ int path_get_whole_disk(const char *path, bool backing, dev_t *ret) {
 int lock_whole_block_device(dev_t d, int operation) {
     dev_t disk;
     TRY(block_get_whole_disk(d, &disk));
-    OwnedFd fd(TRY(device_open_from_devnum(S_IFBLK, disk, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, nullptr)));
+    OwnedFd fd(
+        TRY(device_open_from_devnum(S_IFBLK, disk, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, nullptr)));
     return flock(fd.get(), operation) < 0 ? -errno : fd.release();
 }
 
@@ -210,7 +214,8 @@ int block_device_get_originating(cv_device *dev, cv_device **ret) {
     OwnedDevice first;
     dev_t first_disk = 0;
     const char *place;
-    for (cv_device *child = cv_device_get_child_first(dev, &place); child; child = cv_device_get_child_next(dev, &place)) {
+    for (cv_device *child = cv_device_get_child_first(dev, &place); child;
+         child = cv_device_get_child_next(dev, &place)) {
         cv_device *disk;
         dev_t number;
         if (!path_startswith(place, "slaves") || block_device_get_whole_disk(child, &disk) < 0 ||

@@ -1,6 +1,6 @@
 #pragma once
-// The block devices behind files and file systems: what they are stacked on, whether that is encrypted, and the disk
-// that a partition belongs to.
+// The block devices behind files and file systems: what they are stacked on, whether that is encrypted, and
+// the disk that a partition belongs to.
 #include "fundamental/api.h"
 #include "fundamental/flags.h"
 
@@ -17,7 +17,8 @@ enum BlockDeviceLookupFlags : unsigned {
 CV_FLAGS(BlockDeviceLookupFlags);
 
 CV_API_BEGIN
-// 1 with the only device of the file system, 0 when it has none or several. The "harder" ones look below mapped devices.
+// 1 with the only device of the file system, 0 when it has none or several. The "harder" ones look below
+// mapped devices.
 int get_block_device_fd(int fd, dev_t *ret);
 int get_block_device(const char *path, dev_t *ret);
 int get_block_device_harder_fd(int fd, dev_t *ret);
@@ -27,7 +28,7 @@ int blockdev_get_root(int level, dev_t *ret); // of "/", else of "/usr"; failure
 int block_get_whole_disk(dev_t d, dev_t *ret); // 1: it was a partition, 0: it is whole
 int fd_get_whole_disk(int fd, bool backing, dev_t *ret);
 int path_get_whole_disk(const char *path, bool backing, dev_t *ret);
-int block_get_originating(dev_t d, dev_t *ret); // -ENOENT: it isn't stacked, -ENOTUNIQ: on several disks
+int block_get_originating(dev_t d, dev_t *ret);      // -ENOENT: it isn't stacked, -ENOTUNIQ: on several disks
 int lock_whole_block_device(dev_t d, int operation); // the descriptor holds the lock
 
 // The same with records.

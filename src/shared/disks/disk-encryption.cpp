@@ -31,11 +31,19 @@ int dlopen_cryptsetup(void) {
 void cryptsetup_log_glue(int level, const char *message, void *) {
     int priority = LOG_ERR;
     switch (level) {
-    case CRYPT_LOG_NORMAL: priority = LOG_NOTICE; break;
-    case CRYPT_LOG_ERROR: break;
-    case CRYPT_LOG_VERBOSE: priority = LOG_INFO; break;
-    case CRYPT_LOG_DEBUG: priority = LOG_DEBUG; break;
-    default: log_error("Unknown libcryptsetup log level: %d", level);
+    case CRYPT_LOG_NORMAL:
+        priority = LOG_NOTICE;
+        break;
+    case CRYPT_LOG_ERROR:
+        break;
+    case CRYPT_LOG_VERBOSE:
+        priority = LOG_INFO;
+        break;
+    case CRYPT_LOG_DEBUG:
+        priority = LOG_DEBUG;
+        break;
+    default:
+        log_error("Unknown libcryptsetup log level: %d", level);
     }
     log_full(priority, "%s", message);
 }
@@ -62,7 +70,8 @@ int cryptsetup_set_minimal_pbkdf(struct crypt_device *cd) {
     return 0;
 }
 
-int cryptsetup_get_token_as_json(struct crypt_device *cd, int index, const char *verify_type, JsonVariant **ret) {
+int cryptsetup_get_token_as_json(struct crypt_device *cd, int index, const char *verify_type,
+                                 JsonVariant **ret) {
     check(cd);
     TRY(dlopen_cryptsetup());
     const char *text;

@@ -8,8 +8,8 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device-enumerator.h"
-#include "shared/files/btrfs-subvolumes.h"
 #include "shared/disks/block-devices.h"
+#include "shared/files/btrfs-subvolumes.h"
 
 #include <fcntl.h>
 #include <initializer_list>

@@ -10,7 +10,7 @@ struct cv_device_enumerator;
 CV_API_BEGIN
 int partition_enumerator_new(cv_device *dev, cv_device_enumerator **ret);
 int block_device_has_partitions(cv_device *dev);
-int blockdev_partscan_enabled(int fd); // whether the kernel looks for a table
+int blockdev_partscan_enabled(int fd);               // whether the kernel looks for a table
 int blockdev_reread_partition_table(cv_device *dev); // -EWOULDBLOCK: somebody holds a lock on the disk
 
 // The descriptor is of the whole disk; places and sizes are bytes.

@@ -17,7 +17,8 @@ public:
         if (!probe_)
             return errno > 0 ? -errno : -ENOMEM;
         errno = 0;
-        if (blkid_probe_set_device(probe_, fd, static_cast<blkid_loff_t>(offset), static_cast<blkid_loff_t>(size)) != 0)
+        if (blkid_probe_set_device(probe_, fd, static_cast<blkid_loff_t>(offset),
+                                   static_cast<blkid_loff_t>(size)) != 0)
             return errno > 0 ? -errno : -ENOMEM;
         return 0;
     }

@@ -92,25 +92,26 @@ int btrfs_qgroup_get_quota_fd(int fd, uint64_t qgroupid, BtrfsQuotaInfo *ret) {
     TRY(use_own_subvolume(fd, &qgroupid));
     BtrfsQuotaInfo info = {UINT64_MAX, UINT64_MAX, UINT64_MAX, UINT64_MAX};
     bool has_usage = false, has_limits = false;
-    const int r = btrfs_search(fd, BTRFS_QUOTA_TREE_OBJECTID, 0, {BTRFS_QGROUP_STATUS_KEY, BTRFS_QGROUP_LIMIT_KEY},
-                               qgroupid, [&](const BtrfsItem &item) {
-        if (item.object != 0 || item.offset != qgroupid)
-            return 0;
-        if (item.type == BTRFS_QGROUP_INFO_KEY) {
-            const auto usage = item.read<struct btrfs_qgroup_info_item>(0);
-            info.referenced = usage.rfer;
-            info.exclusive = usage.excl;
-            has_usage = true;
-        } else if (item.type == BTRFS_QGROUP_LIMIT_KEY) {
-            const auto limits = item.read<struct btrfs_qgroup_limit_item>(0);
-            if (limits.flags & BTRFS_QGROUP_LIMIT_MAX_RFER)
-                info.referenced_max = limits.max_rfer;
-            if (limits.flags & BTRFS_QGROUP_LIMIT_MAX_EXCL)
-                info.exclusive_max = limits.max_excl;
-            has_limits = true;
-        }
-        return has_usage && has_limits ? 1 : 0;
-    });
+    const int r =
+        btrfs_search(fd, BTRFS_QUOTA_TREE_OBJECTID, 0, {BTRFS_QGROUP_STATUS_KEY, BTRFS_QGROUP_LIMIT_KEY},
+                     qgroupid, [&](const BtrfsItem &item) {
+                         if (item.object != 0 || item.offset != qgroupid)
+                             return 0;
+                         if (item.type == BTRFS_QGROUP_INFO_KEY) {
+                             const auto usage = item.read<struct btrfs_qgroup_info_item>(0);
+                             info.referenced = usage.rfer;
+                             info.exclusive = usage.excl;
+                             has_usage = true;
+                         } else if (item.type == BTRFS_QGROUP_LIMIT_KEY) {
+                             const auto limits = item.read<struct btrfs_qgroup_limit_item>(0);
+                             if (limits.flags & BTRFS_QGROUP_LIMIT_MAX_RFER)
+                                 info.referenced_max = limits.max_rfer;
+                             if (limits.flags & BTRFS_QGROUP_LIMIT_MAX_EXCL)
+                                 info.exclusive_max = limits.max_excl;
+                             has_limits = true;
+                         }
+                         return has_usage && has_limits ? 1 : 0;
+                     });
     if (r < 0 && r != -ENOENT) // without a tree of quotas there is nothing to find
         return r;
     if (!has_usage && !has_limits)
@@ -139,18 +140,19 @@ int btrfs_qgroup_set_limit(const char *path, uint64_t qgroupid, uint64_t referen
 int btrfs_qgroup_copy_limits(int fd, uint64_t old_qgroupid, uint64_t new_qgroupid) {
     if (!is_btrfs(fd))
         return -ENOTTY;
-    const int r = btrfs_search(fd, BTRFS_QUOTA_TREE_OBJECTID, 0, BTRFS_QGROUP_LIMIT_KEY, old_qgroupid, [&](const BtrfsItem &item) {
-        if (item.object != 0 || item.type != BTRFS_QGROUP_LIMIT_KEY || item.offset != old_qgroupid)
-            return 0;
-        const auto limits = item.read<struct btrfs_qgroup_limit_item>(0);
-        struct btrfs_ioctl_qgroup_limit_args args = {};
-        args.qgroupid = new_qgroupid;
-        args.lim = {limits.flags & (BTRFS_QGROUP_LIMIT_MAX_RFER | BTRFS_QGROUP_LIMIT_MAX_EXCL |
-                                    BTRFS_QGROUP_LIMIT_RSV_RFER | BTRFS_QGROUP_LIMIT_RSV_EXCL),
-                    limits.max_rfer, limits.max_excl, limits.rsv_rfer, limits.rsv_excl};
-        const int changed = change(fd, BTRFS_IOC_QGROUP_LIMIT, &args);
-        return changed < 0 ? changed : 1;
-    });
+    const int r = btrfs_search(
+        fd, BTRFS_QUOTA_TREE_OBJECTID, 0, BTRFS_QGROUP_LIMIT_KEY, old_qgroupid, [&](const BtrfsItem &item) {
+            if (item.object != 0 || item.type != BTRFS_QGROUP_LIMIT_KEY || item.offset != old_qgroupid)
+                return 0;
+            const auto limits = item.read<struct btrfs_qgroup_limit_item>(0);
+            struct btrfs_ioctl_qgroup_limit_args args = {};
+            args.qgroupid = new_qgroupid;
+            args.lim = {limits.flags & (BTRFS_QGROUP_LIMIT_MAX_RFER | BTRFS_QGROUP_LIMIT_MAX_EXCL |
+                                        BTRFS_QGROUP_LIMIT_RSV_RFER | BTRFS_QGROUP_LIMIT_RSV_EXCL),
+                        limits.max_rfer, limits.max_excl, limits.rsv_rfer, limits.rsv_excl};
+            const int changed = change(fd, BTRFS_IOC_QGROUP_LIMIT, &args);
+            return changed < 0 ? changed : 1;
+        });
     return r == -ENOENT ? 0 : r;
 }
 
@@ -178,7 +180,9 @@ static int assign_or_unassign(int fd, bool assign, uint64_t child, uint64_t pare
     return 1;
 }
 
-int btrfs_qgroup_assign(int fd, uint64_t child, uint64_t parent) { return assign_or_unassign(fd, true, child, parent); }
+int btrfs_qgroup_assign(int fd, uint64_t child, uint64_t parent) {
+    return assign_or_unassign(fd, true, child, parent);
+}
 int btrfs_qgroup_unassign(int fd, uint64_t child, uint64_t parent) {
     return assign_or_unassign(fd, false, child, parent);
 }
@@ -190,11 +194,13 @@ int btrfs_qgroup_find_parents(int fd, uint64_t qgroupid, uint64_t **ret) {
     size_t count = 0;
     const int r = btrfs_search(fd, BTRFS_QUOTA_TREE_OBJECTID, qgroupid, BTRFS_QGROUP_RELATION_KEY, BTRFS_ANY,
                                [&](const BtrfsItem &item) {
-        // Relations stand there in both directions; parents have the greater number.
-        if (item.object != qgroupid || item.type != BTRFS_QGROUP_RELATION_KEY || item.offset < item.object)
-            return 0;
-        return greedy_append(*InOut(parents), count, item.offset) ? 0 : -ENOMEM;
-    });
+                                   // Relations stand there in both directions; parents have the greater
+                                   // number.
+                                   if (item.object != qgroupid || item.type != BTRFS_QGROUP_RELATION_KEY ||
+                                       item.offset < item.object)
+                                       return 0;
+                                   return greedy_append(*InOut(parents), count, item.offset) ? 0 : -ENOMEM;
+                               });
     if (r < 0 && r != -ENOENT)
         return r;
     *ret = parents.release();
@@ -246,7 +252,8 @@ int btrfs_subvol_set_subtree_quota_limit_fd(int fd, uint64_t subvol_id, uint64_t
 }
 
 int btrfs_subvol_set_subtree_quota_limit(const char *path, uint64_t subvol_id, uint64_t referenced_max) {
-    return on_path(path, [&](int fd) { return btrfs_subvol_set_subtree_quota_limit_fd(fd, subvol_id, referenced_max); });
+    return on_path(
+        path, [&](int fd) { return btrfs_subvol_set_subtree_quota_limit_fd(fd, subvol_id, referenced_max); });
 }
 
 int copy_subtree_quota_limits(int fd, uint64_t old_subvol_id, uint64_t new_subvol_id) {
@@ -314,6 +321,7 @@ int btrfs_subvol_auto_qgroup_fd(int fd, uint64_t subvol_id, bool insert_intermed
 }
 
 int btrfs_subvol_auto_qgroup(const char *path, uint64_t subvol_id, bool insert_intermediary_qgroup) {
-    return on_path(path, [&](int fd) { return btrfs_subvol_auto_qgroup_fd(fd, subvol_id, insert_intermediary_qgroup); },
-                   O_DIRECTORY);
+    return on_path(
+        path, [&](int fd) { return btrfs_subvol_auto_qgroup_fd(fd, subvol_id, insert_intermediary_qgroup); },
+        O_DIRECTORY);
 }

@@ -39,8 +39,8 @@ struct Nested {
     bool entered;                         // those inside of it follow it
 };
 
-// What a walk still has to deal with. Whoever may make subvolumes chooses their depth: it takes neither stack nor
-// descriptors, for the way back is "..".
+// What a walk still has to deal with. Whoever may make subvolumes chooses their depth: it takes neither stack
+// nor descriptors, for the way back is "..".
 class NestedSubvolumes {
 public:
     ~NestedSubvolumes() {
@@ -64,26 +64,29 @@ private:
 } // namespace
 
 int NestedSubvolumes::add_those_in(int fd, uint64_t subvol_id, uint64_t copy) {
-    return btrfs_search(fd, BTRFS_ROOT_TREE_OBJECTID, subvol_id, BTRFS_ROOT_REF_KEY, BTRFS_ANY_SUBVOLUME,
-                        [&](const BtrfsItem &item) {
-        if (item.object != subvol_id || item.type != BTRFS_ROOT_REF_KEY)
+    return btrfs_search(
+        fd, BTRFS_ROOT_TREE_OBJECTID, subvol_id, BTRFS_ROOT_REF_KEY, BTRFS_ANY_SUBVOLUME,
+        [&](const BtrfsItem &item) {
+            if (item.object != subvol_id || item.type != BTRFS_ROOT_REF_KEY)
+                return 0;
+            const auto reference = item.read<struct btrfs_root_ref>(0);
+            if (item.size < sizeof reference || reference.name_len > item.size - sizeof reference)
+                return -EBADMSG;
+            OwnedString name(TRY_NEW(
+                static_cast<char *>(memdup_suffix0(item.data + sizeof reference, reference.name_len))));
+            struct btrfs_ioctl_ino_lookup_args place = {};
+            place.treeid = subvol_id;
+            place.objectid = reference.dirid;
+            if (ioctl(fd, BTRFS_IOC_INO_LOOKUP, &place) < 0)
+                return -errno;
+            OwnedString directory = TRY_NEW(copy_text(place.name));
+            if (!greedy_append(all_, n_,
+                               {item.offset, subvol_id, 0, copy, directory.get(), name.get(), false}))
+                return -ENOMEM;
+            (void) directory.release();
+            (void) name.release();
             return 0;
-        const auto reference = item.read<struct btrfs_root_ref>(0);
-        if (item.size < sizeof reference || reference.name_len > item.size - sizeof reference)
-            return -EBADMSG;
-        OwnedString name(TRY_NEW(static_cast<char *>(memdup_suffix0(item.data + sizeof reference, reference.name_len))));
-        struct btrfs_ioctl_ino_lookup_args place = {};
-        place.treeid = subvol_id;
-        place.objectid = reference.dirid;
-        if (ioctl(fd, BTRFS_IOC_INO_LOOKUP, &place) < 0)
-            return -errno;
-        OwnedString directory = TRY_NEW(copy_text(place.name));
-        if (!greedy_append(all_, n_, {item.offset, subvol_id, 0, copy, directory.get(), name.get(), false}))
-            return -ENOMEM;
-        (void) directory.release();
-        (void) name.release();
-        return 0;
-    });
+        });
 }
 
 static int open_directory_in(int fd, const char *directory) {
@@ -123,7 +126,8 @@ static int join_quota_groups(int old_fd, uint64_t old_id, int dir_fd, const char
         uint64_t id;
         btrfs_qgroupid_split(groups[i], nullptr, &id);
         own_group = id == old_id;
-        shares = shares || std::find(groups_above.get(), groups_above.get() + n_above, groups[i]) != groups_above.get() + n_above;
+        shares = shares || std::find(groups_above.get(), groups_above.get() + n_above, groups[i]) !=
+                               groups_above.get() + n_above;
     }
     if (!own_group && !shares)
         return 0;
@@ -158,7 +162,8 @@ static int enter_nested(Nested &nested, OwnedFd &old, OwnedFd &copy, bool with_q
     return 0;
 }
 
-static int snapshot_all_nested(int old_fd, uint64_t old_id, int copy_fd, uint64_t copy_id, BtrfsSnapshotFlags flags) {
+static int snapshot_all_nested(int old_fd, uint64_t old_id, int copy_fd, uint64_t copy_id,
+                               BtrfsSnapshotFlags flags) {
     NestedSubvolumes left;
     TRY(left.add_those_in(old_fd, old_id, copy_id));
     if (left.last() && flags & BTRFS_SNAPSHOT_READ_ONLY)
@@ -169,7 +174,8 @@ static int snapshot_all_nested(int old_fd, uint64_t old_id, int copy_fd, uint64_
         if (nested->entered) { // and everything in it is done
             if (flags & BTRFS_SNAPSHOT_QUOTA)
                 (void) copy_subtree_quota_limits(old.get(), nested->id, nested->copy);
-            const int r = flags & BTRFS_SNAPSHOT_READ_ONLY ? btrfs_subvol_set_read_only_at(copy.get(), "", true) : 0;
+            const int r =
+                flags & BTRFS_SNAPSHOT_READ_ONLY ? btrfs_subvol_set_read_only_at(copy.get(), "", true) : 0;
             result = result < 0 ? result : r;
             old.reset(TRY(open_outer(old.get(), nested->directory, nested->outer)));
             copy.reset(TRY(open_outer(copy.get(), nested->directory, nested->outer_copy)));
@@ -216,11 +222,14 @@ static int snapshot(int old_fd, int dir_fd, const char *name, BtrfsSnapshotFlags
 // ---- Copies of ordinary directories ----
 
 static int copy_into(int old_fd, int dir_fd, const char *name, BtrfsSnapshotFlags flags, bool plain_directory,
-                     copy_progress_path_t progress_path, copy_progress_bytes_t progress_bytes, void *userdata) {
-    const CopyFlags copy_flags = COPY_REFLINK | COPY_SAME_MOUNT | COPY_MERGE_EMPTY | COPY_HARDLINKS | COPY_ALL_XATTRS |
+                     copy_progress_path_t progress_path, copy_progress_bytes_t progress_bytes,
+                     void *userdata) {
+    const CopyFlags copy_flags = COPY_REFLINK | COPY_SAME_MOUNT | COPY_MERGE_EMPTY | COPY_HARDLINKS |
+                                 COPY_ALL_XATTRS |
                                  (flags & BTRFS_SNAPSHOT_SIGINT ? COPY_SIGINT : CopyFlags{}) |
                                  (flags & BTRFS_SNAPSHOT_SIGTERM ? COPY_SIGTERM : CopyFlags{});
-    TRY(copy_directory_at_full(old_fd, nullptr, dir_fd, name, copy_flags, progress_path, progress_bytes, userdata));
+    TRY(copy_directory_at_full(old_fd, nullptr, dir_fd, name, copy_flags, progress_path, progress_bytes,
+                               userdata));
     const OwnedFd top(TRY(open_directory_in(dir_fd, name)));
     TRY(copy_rights_with_fallback(old_fd, top.get(), nullptr));
     (void) copy_xattr(old_fd, nullptr, top.get(), nullptr, COPY_ALL_XATTRS);
@@ -234,12 +243,13 @@ static int copy_into(int old_fd, int dir_fd, const char *name, BtrfsSnapshotFlag
     return 0;
 }
 
-int btrfs_subvol_snapshot_at_full(int dir_fdf, const char *from, int dir_fdt, const char *to, BtrfsSnapshotFlags flags,
-                                  copy_progress_path_t progress_path, copy_progress_bytes_t progress_bytes,
-                                  void *userdata) {
+int btrfs_subvol_snapshot_at_full(int dir_fdf, const char *from, int dir_fdt, const char *to,
+                                  BtrfsSnapshotFlags flags, copy_progress_path_t progress_path,
+                                  copy_progress_bytes_t progress_bytes, void *userdata) {
     const OwnedFd source(TRY(xopenat(dir_fdf, from, OPEN_DIRECTORY, {}, 0)));
     OwnedString name;
-    const OwnedFd target(TRY(chase_and_openat(dir_fdt, to, CHASE_PARENT | CHASE_EXTRACT_FILENAME, O_CLOEXEC, Out(name))));
+    const OwnedFd target(
+        TRY(chase_and_openat(dir_fdt, to, CHASE_PARENT | CHASE_EXTRACT_FILENAME, O_CLOEXEC, Out(name))));
     TRY(btrfs_validate_subvolume_name(name.get()));
     if (TRY(btrfs_is_subvol_at(source.get(), "")) > 0)
         return snapshot(source.get(), target.get(), name.get(), flags);
@@ -256,7 +266,8 @@ int btrfs_subvol_snapshot_at_full(int dir_fdf, const char *from, int dir_fdt, co
     OwnedFd locked;
     if (flags & BTRFS_SNAPSHOT_LOCK_BSD)
         locked.reset(TRY(lock_subvolume(target.get(), name.get(), plain_directory)));
-    r = copy_into(source.get(), target.get(), name.get(), flags, plain_directory, progress_path, progress_bytes, userdata);
+    r = copy_into(source.get(), target.get(), name.get(), flags, plain_directory, progress_path,
+                  progress_bytes, userdata);
     if (r < 0) {
         (void) rm_rf_at(target.get(), name.get(), REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES);
         return r;
@@ -298,8 +309,9 @@ static int remove_all_nested(OwnedFd top, uint64_t id) {
         if (nested->entered) // and nothing is left in it
             top.reset(TRY(open_outer(top.get(), nested->directory, nested->outer)));
         const OwnedFd directory(TRY(open_directory_in(top.get(), nested->directory)));
-        const int r = nested->entered ? destroy(directory.get(), nested->name, nested->id)
-                                      : destroy_or_enter(directory.get(), nested->name, true, top, &nested->id);
+        const int r = nested->entered
+                          ? destroy(directory.get(), nested->name, nested->id)
+                          : destroy_or_enter(directory.get(), nested->name, true, top, &nested->id);
         if (r == -ENOTEMPTY && !nested->entered) {
             nested->entered = true;
             TRY(left.add_those_in(top.get(), nested->id));
@@ -323,7 +335,8 @@ static int remove_subvolume(int dir_fd, const char *name, BtrfsRemoveFlags flags
 
 int btrfs_subvol_remove_at(int dir_fd, const char *path, BtrfsRemoveFlags flags) {
     OwnedString name;
-    const OwnedFd parent(TRY(chase_and_openat(dir_fd, path, CHASE_PARENT | CHASE_EXTRACT_FILENAME, O_CLOEXEC, Out(name))));
+    const OwnedFd parent(
+        TRY(chase_and_openat(dir_fd, path, CHASE_PARENT | CHASE_EXTRACT_FILENAME, O_CLOEXEC, Out(name))));
     TRY(btrfs_validate_subvolume_name(name.get()));
     struct stat status;
     if (fstat(parent.get(), &status) < 0)

@@ -25,8 +25,8 @@ CV_FLAGS(BtrfsRemoveFlags);
 
 CV_API_BEGIN
 int btrfs_validate_subvolume_name(const char *name);
-int btrfs_subvol_snapshot_at_full(int dir_fdf, const char *from, int dir_fdt, const char *to, BtrfsSnapshotFlags flags,
-                                  copy_progress_path_t progress_path, copy_progress_bytes_t progress_bytes,
-                                  void *userdata);
+int btrfs_subvol_snapshot_at_full(int dir_fdf, const char *from, int dir_fdt, const char *to,
+                                  BtrfsSnapshotFlags flags, copy_progress_path_t progress_path,
+                                  copy_progress_bytes_t progress_bytes, void *userdata);
 int btrfs_subvol_remove_at(int dir_fd, const char *path, BtrfsRemoveFlags flags);
 CV_API_END

@@ -103,7 +103,8 @@ int btrfs_subvol_get_info_fd(int fd, uint64_t subvol_id, BtrfsSubvolInfo *ret) {
     else if (!is_btrfs(fd))
         return -ENOTTY;
     // Records of old kernels end before the time.
-    constexpr size_t FLAGS = offsetof(struct btrfs_root_item, flags), UUID = offsetof(struct btrfs_root_item, uuid),
+    constexpr size_t FLAGS = offsetof(struct btrfs_root_item, flags),
+                     UUID = offsetof(struct btrfs_root_item, uuid),
                      PARENT = offsetof(struct btrfs_root_item, parent_uuid),
                      TIME = offsetof(struct btrfs_root_item, otime);
     const int found = TRY(btrfs_search(
@@ -130,13 +131,14 @@ int btrfs_subvol_get_parent(int fd, uint64_t subvol_id, uint64_t *ret) {
         TRY(btrfs_subvol_get_id_fd(fd, &subvol_id));
     else if (!is_btrfs(fd))
         return -ENOTTY;
-    const int found = TRY(btrfs_search(fd, BTRFS_ROOT_TREE_OBJECTID, subvol_id, BTRFS_ROOT_BACKREF_KEY, BTRFS_ANY,
-                                       [&](const BtrfsItem &item) {
-                                           if (item.object != subvol_id || item.type != BTRFS_ROOT_BACKREF_KEY)
-                                               return 0;
-                                           *ret = item.offset;
-                                           return 1;
-                                       }));
+    const int found =
+        TRY(btrfs_search(fd, BTRFS_ROOT_TREE_OBJECTID, subvol_id, BTRFS_ROOT_BACKREF_KEY, BTRFS_ANY,
+                         [&](const BtrfsItem &item) {
+                             if (item.object != subvol_id || item.type != BTRFS_ROOT_BACKREF_KEY)
+                                 return 0;
+                             *ret = item.offset;
+                             return 1;
+                         }));
     return found ? 0 : -ENXIO;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
-// Subvolumes of btrfs file systems: their identity, place and whether they may be written to; and the device below.
-// On other file systems the result is -ENOTTY.
+// Subvolumes of btrfs file systems: their identity, place and whether they may be written to; and the device
+// below. On other file systems the result is -ENOTTY.
 #include "basic/identifier-type.h"
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"

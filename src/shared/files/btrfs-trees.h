@@ -23,7 +23,8 @@ struct BtrfsRange {
     constexpr BtrfsRange(uint64_t first, uint64_t last) : min(first), max(last) {}
 };
 constexpr BtrfsRange BTRFS_ANY = {0, UINT64_MAX};
-constexpr BtrfsRange BTRFS_ANY_SUBVOLUME = {BTRFS_FIRST_FREE_OBJECTID, static_cast<uint64_t>(BTRFS_LAST_FREE_OBJECTID)};
+constexpr BtrfsRange BTRFS_ANY_SUBVOLUME = {BTRFS_FIRST_FREE_OBJECTID,
+                                            static_cast<uint64_t>(BTRFS_LAST_FREE_OBJECTID)};
 
 struct BtrfsItem {
     uint64_t object, offset;
@@ -40,10 +41,11 @@ struct BtrfsItem {
     }
 };
 
-// Hands over the items of a tree whose keys lie in the ranges, in their order. Types and offsets between the first and
-// the last key come along. Any other result than 0 ends the search.
+// Hands over the items of a tree whose keys lie in the ranges, in their order. Types and offsets between the
+// first and the last key come along. Any other result than 0 ends the search.
 template <typename Visit>
-int btrfs_search(int fd, uint64_t tree, BtrfsRange objects, BtrfsRange types, BtrfsRange offsets, Visit visit) {
+int btrfs_search(int fd, uint64_t tree, BtrfsRange objects, BtrfsRange types, BtrfsRange offsets,
+                 Visit visit) {
     struct btrfs_ioctl_search_args args = {};
     args.key.tree_id = tree;
     args.key.min_objectid = objects.min;

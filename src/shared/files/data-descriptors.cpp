@@ -115,7 +115,9 @@ static int copy_to_pipe(int fd, Carried *carried) {
     OwnedFdPair ends;
     if (pipe2(ends.fds, O_CLOEXEC | O_NONBLOCK) < 0)
         return -errno;
-    const auto has_room = [&] { return static_cast<size_t>(TRY(pipe_size(ends[1]))) >= DATA_FD_MEMORY_LIMIT ? 1 : 0; };
+    const auto has_room = [&] {
+        return static_cast<size_t>(TRY(pipe_size(ends[1]))) >= DATA_FD_MEMORY_LIMIT ? 1 : 0;
+    };
     if (TRY(has_room()) == 0) {
         (void) fcntl(ends[1], F_SETPIPE_SZ, static_cast<int>(DATA_FD_MEMORY_LIMIT));
         if (TRY(has_room()) == 0)
@@ -163,7 +165,9 @@ int copy_data_fd(int fd) {
         return -EBADFD;
 
     Carried carried;
-    const auto at_least = [&](size_t limit) { return regular && static_cast<uint64_t>(status.st_size) >= limit; };
+    const auto at_least = [&](size_t limit) {
+        return regular && static_cast<uint64_t>(status.st_size) >= limit;
+    };
     if (!at_least(DATA_FD_MEMORY_LIMIT)) {
         int copy = copy_to_memory(fd, &carried);
         if (copy == -EOPNOTSUPP)

@@ -21,6 +21,7 @@ CV_API_BEGIN
 int acquire_data_fd(const void *data, size_t size, AcquireDataFdFlags flags);
 // All that the descriptor gives from its position on.
 int copy_data_fd(int fd);
-// A whole file as one in memory, at its start. The mode is O_RDONLY (then it is sealed) or O_RDWR, with O_CLOEXEC.
+// A whole file as one in memory, at its start. The mode is O_RDONLY (then it is sealed) or O_RDWR, with
+// O_CLOEXEC.
 int memfd_clone_fd(int fd, const char *name, int mode);
 CV_API_END

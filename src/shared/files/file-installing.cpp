@@ -9,8 +9,8 @@
 #include "basic/log/log.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
-#include "shared/files/tree-removal.h"
 #include "shared/files/btrfs-subvolumes.h"
+#include "shared/files/tree-removal.h"
 
 #include <linux/fs.h>
 #include <stdio.h>

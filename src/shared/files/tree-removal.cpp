@@ -208,7 +208,8 @@ static int remove_entry(int fd, const char *name, unsigned char type, RemoveFlag
         type = IFTODT(status.st_mode);
         if (type == DT_DIR && device && status.st_dev != *device)
             return 0;
-        subvolume = type == DT_DIR && FLAGS_SET(flags, REMOVE_SUBVOLUMES) && status.st_ino == BTRFS_SUBVOLUME_INODE;
+        subvolume =
+            type == DT_DIR && FLAGS_SET(flags, REMOVE_SUBVOLUMES) && status.st_ino == BTRFS_SUBVOLUME_INODE;
     }
     if (type == DT_DIR && TRY(fd_is_mount_point(fd, name, 0)) > 0)
         return 0;
@@ -354,7 +355,8 @@ int rm_rf_at(int dir_fd, const char *path, RemoveFlags flags) {
     if (place && path_is_root_at(place.get(), nullptr) > 0)
         return log_error_errno(synthetic_errno(EPERM),
                                "Attempted to remove entire root file system, and we can't allow that.");
-    int r = FLAGS_SET(flags, REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES) ? remove_subvolume(dir_fd, path) : 0;
+    int r = FLAGS_SET(flags, REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES) ? remove_subvolume(dir_fd, path)
+                                                                              : 0;
     if (r == 0)
         r = remove_path(dir_fd, path, flags);
     return r > 0 || (r == -ENOENT && FLAGS_SET(flags, REMOVE_IGNORE_MISSING)) ? 0 : r;

@@ -10,10 +10,10 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
+#include "shared/disks/disk-encryption.h"
 #include "shared/images/image-dissection.h"
 #include "shared/images/image-probing.h"
 #include "shared/images/import-names.h"
-#include "shared/disks/disk-encryption.h"
 
 #include <fcntl.h>
 #include <initializer_list>

@@ -188,7 +188,9 @@ static int copy_file(const char *from, const char *to, mode_t mode, CopyFlags fl
                                     nullptr, nullptr);
 }
 
-static int copy_side_file(const char *from, const char *to) { return copy_file(from, to, 0664, COPY_REFLINK); }
+static int copy_side_file(const char *from, const char *to) {
+    return copy_file(from, to, 0664, COPY_REFLINK);
+}
 
 static int clone_tree(const char *from, const char *to, bool read_only) {
     const auto flags = BTRFS_SNAPSHOT_FALLBACK_COPY | BTRFS_SNAPSHOT_FALLBACK_DIRECTORY |

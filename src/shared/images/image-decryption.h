@@ -2,8 +2,8 @@
 // How partitions of an image are opened as devices that decrypt or verify them, see dissected-images.h for
 // the whole.
 #include "basic/io/descriptor.h"
-#include "shared/images/dissected-images.h"
 #include "shared/disks/disk-encryption.h"
+#include "shared/images/dissected-images.h"
 
 struct DecryptedPartition {
     struct crypt_device *device;
@@ -24,8 +24,10 @@ struct MappedDevice {
 };
 
 int open_mapped_node(const char *node);
-// Puts the device into the image, and its open node into the partition, which has that protection from now on.
-int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, DissectedPartition *p, int protection);
+// Puts the device into the image, and its open node into the partition, which has that protection from now
+// on.
+int use_mapped_device(DecryptedImage *d, MappedDevice &mapped, OwnedFd fd, DissectedPartition *p,
+                      int protection);
 
 // The first of these is the protected file system, the second its hash tree. 0: the settings aren't for it.
 int activate_verity(PartitionDesignator d, DissectedPartition *data, const DissectedPartition *tree,

@@ -10,8 +10,8 @@
 #include "fundamental/text-basics.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/disks/disk-partitions.h"
-#include "shared/images/image-probing.h"
 #include "shared/disks/partition-probe.h"
+#include "shared/images/image-probing.h"
 
 #include <initializer_list>
 #include <string.h>

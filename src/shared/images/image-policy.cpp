@@ -86,7 +86,8 @@ PartitionPolicyFlags partition_policy_normalized_flags(const PartitionPolicy *po
         flags = flags & ~(PARTITION_POLICY_VERITY | PARTITION_POLICY_SIGNED | PARTITION_POLICY_ENCRYPTED);
     if (partition_verity_of(d) < 0)
         flags = flags & ~(PARTITION_POLICY_VERITY | PARTITION_POLICY_SIGNED);
-    if ((flags & _PARTITION_POLICY_USE_MASK) == PARTITION_POLICY_ABSENT) // what isn't there has no flags either
+    if ((flags & _PARTITION_POLICY_USE_MASK) ==
+        PARTITION_POLICY_ABSENT) // what isn't there has no flags either
         flags = flags & ~(_PARTITION_POLICY_READ_ONLY_MASK | _PARTITION_POLICY_GROWFS_MASK);
     return flags;
 }
@@ -120,7 +121,8 @@ PartitionPolicyFlags image_policy_get(const ImagePolicy *policy, PartitionDesign
     return normalized(designator, (flags & same) | PARTITION_POLICY_UNPROTECTED);
 }
 
-PartitionPolicyFlags image_policy_get_exhaustively(const ImagePolicy *policy, PartitionDesignator designator) {
+PartitionPolicyFlags image_policy_get_exhaustively(const ImagePolicy *policy,
+                                                   PartitionDesignator designator) {
     const PartitionPolicyFlags flags = image_policy_get(policy, designator);
     return flags >= 0 ? flags : normalized(designator, or_open(policy).default_flags);
 }
@@ -143,7 +145,8 @@ int image_policy_equivalent(const ImagePolicy *a, const ImagePolicy *b) {
         return 0;
     for (int i = 0; i < _PARTITION_DESIGNATOR_MAX; i++) {
         const auto d = static_cast<PartitionDesignator>(i);
-        const PartitionPolicyFlags x = image_policy_get_exhaustively(a, d), y = image_policy_get_exhaustively(b, d);
+        const PartitionPolicyFlags x = image_policy_get_exhaustively(a, d),
+                                   y = image_policy_get_exhaustively(b, d);
         if (x < 0 || y < 0)
             return x < 0 ? x : y;
         if (x != y)
@@ -219,9 +222,11 @@ int partition_policy_flags_to_string(PartitionPolicyFlags flags, bool simplify, 
         const int group = flag & _PARTITION_POLICY_USE_MASK         ? _PARTITION_POLICY_USE_MASK
                           : flag & _PARTITION_POLICY_READ_ONLY_MASK ? _PARTITION_POLICY_READ_ONLY_MASK
                                                                     : _PARTITION_POLICY_GROWFS_MASK;
-        const bool said_by_nothing = simplify && group != _PARTITION_POLICY_USE_MASK && (flags & group) == group;
+        const bool said_by_nothing =
+            simplify && group != _PARTITION_POLICY_USE_MASK && (flags & group) == group;
         const bool composite = flag == PARTITION_POLICY_OPEN || flag == PARTITION_POLICY_IGNORE;
-        if (flags & flag && !composite && !said_by_nothing && !(in_one_word && group == _PARTITION_POLICY_USE_MASK))
+        if (flags & flag && !composite && !said_by_nothing &&
+            !(in_one_word && group == _PARTITION_POLICY_USE_MASK))
             TRY(strv_extend(InOut(all), word));
     }
     *ret = TRY_NEW(strv_is_empty(all.get()) ? OwnedString(strdup("-")) : strv_join(all.get(), "+")).release();
@@ -233,8 +238,8 @@ static int parse_rule(const char *element, ImagePolicy *policy, bool *has_defaul
     OwnedString name;
     const char *rest = element;
     if (TRY(next_word(&rest, "=", &name)) == 0)
-        return log_debug_errno(synthetic_errno(EINVAL), "Expected designator name followed by '='; got instead: %s",
-                               element);
+        return log_debug_errno(synthetic_errno(EINVAL),
+                               "Expected designator name followed by '='; got instead: %s", element);
     if (!rest)
         return log_debug_errno(synthetic_errno(EINVAL), "Missing '=' in policy expression: %s", element);
     const char *designator_name = strstrip(name.get());
@@ -242,16 +247,18 @@ static int parse_rule(const char *element, ImagePolicy *policy, bool *has_defaul
     PartitionDesignator designator = _PARTITION_DESIGNATOR_INVALID;
     if (is_default) {
         if (*has_default)
-            return log_debug_errno(synthetic_errno(ENOTUNIQ), "Default partition policy flags specified more than once.");
+            return log_debug_errno(synthetic_errno(ENOTUNIQ),
+                                   "Default partition policy flags specified more than once.");
         *has_default = true;
     } else {
         designator = partition_designator_from_string(designator_name);
         if (designator < 0)
-            return log_debug_errno(synthetic_errno(EBADSLT), "Unknown partition designator: %s", designator_name);
+            return log_debug_errno(synthetic_errno(EBADSLT), "Unknown partition designator: %s",
+                                   designator_name);
         for (size_t i = 0; i < policy->n_policies; i++)
             if (policy->policies[i].designator == designator)
-                return log_debug_errno(synthetic_errno(ENOTUNIQ), "Partition designator specified more than once: %s",
-                                       designator_name);
+                return log_debug_errno(synthetic_errno(ENOTUNIQ),
+                                       "Partition designator specified more than once: %s", designator_name);
     }
 
     const OwnedString value(TRY_NEW(strdup(rest)));
@@ -312,7 +319,7 @@ static void leave_out_repetitions(ImagePolicy *policy) {
 
 int image_policy_to_string(const ImagePolicy *policy, bool simplify, char **ret) {
     check(ret);
-    const char *whole = !simplify                            ? nullptr
+    const char *whole = !simplify                           ? nullptr
                         : image_policy_equiv_allow(policy)  ? "*"
                         : image_policy_equiv_ignore(policy) ? "-"
                         : image_policy_equiv_deny(policy)   ? "~"

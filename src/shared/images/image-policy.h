@@ -1,6 +1,6 @@
 #pragma once
-// What the partitions of a disk image may look like before the image is used: "root=verity+signed:home=encrypted".
-// Without a policy, everything is fine.
+// What the partitions of a disk image may look like before the image is used:
+// "root=verity+signed:home=encrypted". Without a policy, everything is fine.
 #include "fundamental/api.h"
 #include "fundamental/memory-blocks.h"
 #include "shared/config/config-files.h"
@@ -19,7 +19,8 @@ enum PartitionPolicyFlags : int {
     PARTITION_POLICY_OPEN = (1 << 6) - 1,
     PARTITION_POLICY_IGNORE = PARTITION_POLICY_UNUSED | PARTITION_POLICY_ABSENT,
     _PARTITION_POLICY_USE_MASK = PARTITION_POLICY_OPEN,
-    _PARTITION_POLICY_PROTECTED_MASK = PARTITION_POLICY_VERITY | PARTITION_POLICY_SIGNED | PARTITION_POLICY_ENCRYPTED,
+    _PARTITION_POLICY_PROTECTED_MASK =
+        PARTITION_POLICY_VERITY | PARTITION_POLICY_SIGNED | PARTITION_POLICY_ENCRYPTED,
 
     PARTITION_POLICY_READ_ONLY_OFF = 1 << 6,
     PARTITION_POLICY_READ_ONLY_ON = 1 << 7,
@@ -47,7 +48,8 @@ using OwnedImagePolicy = OwnedBlock<ImagePolicy>;
 
 CV_API_BEGIN
 extern const ImagePolicy image_policy_allow, image_policy_deny, image_policy_ignore, image_policy_sysext,
-    image_policy_sysext_strict, image_policy_confext, image_policy_container, image_policy_host, image_policy_service;
+    image_policy_sysext_strict, image_policy_confext, image_policy_container, image_policy_host,
+    image_policy_service;
 
 PartitionPolicyFlags partition_policy_flags_extend(PartitionPolicyFlags flags);
 PartitionPolicyFlags partition_policy_normalized_flags(const PartitionPolicy *policy);

@@ -7,8 +7,8 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device.h"
 #include "shared/disks/block-devices.h"
-#include "shared/images/loop-devices.h"
 #include "shared/disks/partition-probe.h"
+#include "shared/images/loop-devices.h"
 
 #include <fcntl.h>
 #include <linux/fs.h>
@@ -33,8 +33,9 @@ int probe_sector_size(int fd, uint32_t *ret) {
         if (!gpt_header_has_signature(&header))
             continue;
         if (found)
-            return log_debug_errno(synthetic_errno(ENOTUNIQ),
-                                   "Detected valid partition table at offsets matching multiple sector sizes, refusing.");
+            return log_debug_errno(
+                synthetic_errno(ENOTUNIQ),
+                "Detected valid partition table at offsets matching multiple sector sizes, refusing.");
         found = size;
     }
     if (!found) {
@@ -102,8 +103,8 @@ int open_partition(const char *node, bool is_partition, const LoopDevice *loop) 
     OwnedDevice device;
     dev_t devno;
     uint64_t diskseq = 0;
-    TRY(block_device_new_from_fd(fd.get(), is_partition ? BLOCK_DEVICE_LOOKUP_WHOLE_DISK : BlockDeviceLookupFlags{},
-                                 Out(device)));
+    TRY(block_device_new_from_fd(
+        fd.get(), is_partition ? BLOCK_DEVICE_LOOKUP_WHOLE_DISK : BlockDeviceLookupFlags{}, Out(device)));
     TRY(cv_device_get_devnum(device.get(), &devno));
     if (devno != loop->devno)
         return -ENXIO;
@@ -112,15 +113,16 @@ int open_partition(const char *node, bool is_partition, const LoopDevice *loop) 
         if (diskseq != loop->diskseq)
             return -ENXIO;
     }
-    log_debug("Opened %s (fd=%i, whole_block_devnum=%u:%u, diskseq=%lu).", node, fd.get(), major(devno), minor(devno),
-              diskseq);
+    log_debug("Opened %s (fd=%i, whole_block_devnum=%u:%u, diskseq=%lu).", node, fd.get(), major(devno),
+              minor(devno), diskseq);
     return fd.release();
 }
 
 void check_partition_flags(const char *node, uint64_t gpt_flags, uint64_t allowed) {
     constexpr uint64_t OF_FIRMWARE = 7;
     for (uint64_t left = gpt_flags & ~(allowed | OF_FIRMWARE); left != 0; left &= left - 1)
-        log_debug("Unexpected partition flag %llu set on %s!", static_cast<unsigned long long>(left & -left), node);
+        log_debug("Unexpected partition flag %llu set on %s!", static_cast<unsigned long long>(left & -left),
+                  node);
 }
 
 // ---- What the policy says ----
@@ -157,7 +159,8 @@ int image_policy_check_protection(const ImagePolicy *policy, PartitionDesignator
                            allowed ? allowed.get() : "(null)");
 }
 
-int image_policy_check_partition_flags(const ImagePolicy *policy, PartitionDesignator designator, uint64_t gpt_flags) {
+int image_policy_check_partition_flags(const ImagePolicy *policy, PartitionDesignator designator,
+                                       uint64_t gpt_flags) {
     const PartitionPolicyFlags flags = image_policy_get_exhaustively(policy, designator);
     if (flags < 0)
         return flags;
@@ -173,10 +176,10 @@ int image_policy_check_partition_flags(const ImagePolicy *policy, PartitionDesig
         const bool is_on = gpt_flags & attribute;
         const int allowed = flags & mask;
         if (allowed != 0 && allowed != mask && (allowed == on) != is_on)
-            return log_debug_errno(synthetic_errno(ERFKILL),
-                                   "Partition %s has '%s' flag incorrectly set (must be %s, is %s), refusing.",
-                                   partition_designator_to_string(designator), name, is_on ? "0" : "1",
-                                   is_on ? "1" : "0");
+            return log_debug_errno(
+                synthetic_errno(ERFKILL),
+                "Partition %s has '%s' flag incorrectly set (must be %s, is %s), refusing.",
+                partition_designator_to_string(designator), name, is_on ? "0" : "1", is_on ? "1" : "0");
     }
     return 0;
 }

@@ -137,7 +137,8 @@ int extract_pretty(const char *path, const char *class_suffix, const char *forma
 int import_assign_pool_quota_and_warn(const char *path) {
     const int r = btrfs_subvol_auto_qgroup(path, 0, true);
     if (r == -ENOTTY) {
-        log_debug("Failed to set up quota hierarchy for %s, as directory is not on btrfs or not a subvolume. Ignoring.",
+        log_debug("Failed to set up quota hierarchy for %s, as directory is not on btrfs or not a subvolume. "
+                  "Ignoring.",
                   path);
         return 0;
     }
@@ -165,7 +166,8 @@ static int pool_is_on_btrfs() {
 int setup_machine_directory(cv_bus_error *error, bool use_btrfs_subvol, bool use_btrfs_quota) {
     const int on_btrfs = pool_is_on_btrfs();
     if (on_btrfs < 0)
-        return cv_bus_error_set_errnof(error, on_btrfs, "Failed to determine whether " MACHINES " is located on btrfs: %m");
+        return cv_bus_error_set_errnof(error, on_btrfs,
+                                       "Failed to determine whether " MACHINES " is located on btrfs: %m");
     if (!use_btrfs_subvol || on_btrfs == 0)
         return 0;
     (void) btrfs_subvol_make_label(MACHINES);

@@ -1,5 +1,6 @@
 #pragma once
-// Where images come from and what they are called: names from URLs and files, and the pool of machines that they go to.
+// Where images come from and what they are called: names from URLs and files, and the pool of machines that
+// they go to.
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
 #include "libcorvane/cv-bus/cv-bus.h"
@@ -15,7 +16,7 @@ enum ImportVerify : int {
 CV_API_BEGIN
 DECLARE_NAMES(import_verify, ImportVerify);
 
-const char *skip_protocol_and_hostname(const char *url); // NULL without them
+const char *skip_protocol_and_hostname(const char *url);    // NULL without them
 int import_url_last_component(const char *url, char **ret); // -EADDRNOTAVAIL: the path is empty
 int import_url_change_suffix(const char *url, size_t n_drop_components, const char *suffix, char **ret);
 

@@ -16,9 +16,9 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device-log.h"
 #include "libcorvane/cv-device/device.h"
-#include "shared/files/data-descriptors.h"
 #include "shared/disks/block-devices.h"
 #include "shared/disks/disk-partitions.h"
+#include "shared/files/data-descriptors.h"
 #include "shared/images/image-probing.h"
 #include "shared/images/loop-devices.h"
 
@@ -67,8 +67,9 @@ static int loop_configure_verify(cv_device *dev, int fd, const struct loop_confi
         uint32_t size;
         TRY(blockdev_get_sector_size(fd, &size));
         if (size != config.block_size) {
-            log_device_debug(dev, "LOOP_CONFIGURE didn't honour requested block size %u, got %u instead. Ignoring.",
-                             config.block_size, size);
+            log_device_debug(
+                dev, "LOOP_CONFIGURE didn't honour requested block size %u, got %u instead. Ignoring.",
+                config.block_size, size);
             usable = false;
         }
     }
@@ -77,8 +78,9 @@ static int loop_configure_verify(cv_device *dev, int fd, const struct loop_confi
         if (ioctl(fd, BLKGETSIZE64, &size) < 0)
             return -errno;
         if (size != config.info.lo_sizelimit) {
-            log_device_debug(dev, "LOOP_CONFIGURE is broken, doesn't honour .info.lo_sizelimit. Falling back to "
-                                  "LOOP_SET_STATUS64.");
+            log_device_debug(dev,
+                             "LOOP_CONFIGURE is broken, doesn't honour .info.lo_sizelimit. Falling back to "
+                             "LOOP_SET_STATUS64.");
             usable = false;
         }
     }
@@ -113,8 +115,9 @@ static int loop_configure_fallback(cv_device *dev, int fd, const struct loop_con
         if (r < 0)
             return log_device_debug_errno(dev, r, "Failed to read sector size: %m");
         if (size != config.block_size)
-            return log_device_debug_errno(dev, synthetic_errno(EIO),
-                                          "Sector size of loopback device doesn't match what we requested, refusing.");
+            return log_device_debug_errno(
+                dev, synthetic_errno(EIO),
+                "Sector size of loopback device doesn't match what we requested, refusing.");
     }
     if (config.info.lo_flags & LO_FLAGS_DIRECT_IO && ioctl(fd, LOOP_SET_DIRECT_IO, 1UL) < 0)
         log_device_debug_errno(dev, errno, "Failed to enable direct IO mode, ignoring: %m");
@@ -152,8 +155,8 @@ static int attach_at_once(cv_device *dev, int fd, const struct loop_config &conf
         return 1;
     (void) ioctl(fd, LOOP_CLR_FD);
     if (usable < 0)
-        return log_device_debug_errno(dev, usable,
-                                      "Failed to verify if loopback block device is correctly configured: %m");
+        return log_device_debug_errno(
+            dev, usable, "Failed to verify if loopback block device is correctly configured: %m");
     configure_unusable = true;
     return -EBUSY; // and the next attempt takes the other way
 }
@@ -168,8 +171,9 @@ static int attach_step_by_step(cv_device *dev, int fd, const struct loop_config 
     return r;
 }
 
-static int make_record(int nr, int fd, int lock_fd, cv_device *dev, int lock_op, const struct loop_config &config,
-                       const Attachment &attachment, const char *node, LoopDevice **ret) {
+static int make_record(int nr, int fd, int lock_fd, cv_device *dev, int lock_op,
+                       const struct loop_config &config, const Attachment &attachment, const char *node,
+                       LoopDevice **ret) {
     LoopDevice device = {
         .n_ref = 1,
         .fd = fd,
@@ -193,7 +197,8 @@ static int make_record(int nr, int fd, int lock_fd, cv_device *dev, int lock_op,
     return 0;
 }
 
-static int loop_configure(int nr, int open_flags, int lock_op, const struct loop_config &config, LoopDevice **ret) {
+static int loop_configure(int nr, int open_flags, int lock_op, const struct loop_config &config,
+                          LoopDevice **ret) {
     const OwnedString node = TRY_NEW(format_text("/dev/loop%i", nr));
     OwnedDevice device;
     int r = cv_device_new_from_devname(Out(device), node.get());
@@ -217,7 +222,8 @@ static int loop_configure(int nr, int open_flags, int lock_op, const struct loop
         return log_device_debug_errno(dev, synthetic_errno(EBUSY),
                                       "The loopback block device is already bound, ignoring.");
     if (errno != ENXIO)
-        return log_device_debug_errno(dev, errno, "Failed to check if the loopback block device is bound: %m");
+        return log_device_debug_errno(dev, errno,
+                                      "Failed to check if the loopback block device is bound: %m");
     r = block_device_remove_all_partitions(dev, fd.get());
     if (r < 0)
         return log_device_debug_errno(dev, r, "Failed to remove partitions on the loopback block device: %m");
@@ -257,7 +263,8 @@ struct BackingFile {
             return 0;
         const int anew = fd_reopen(fd, open_flags | O_CLOEXEC | O_NONBLOCK | (direct ? O_DIRECT : 0));
         if (anew < 0)
-            return direct ? anew : log_debug_errno(anew, "Failed to reopen file descriptor without O_DIRECT: %m");
+            return direct ? anew
+                          : log_debug_errno(anew, "Failed to reopen file descriptor without O_DIRECT: %m");
         reopened.reset(anew);
         fd = anew;
         return 0;
@@ -271,7 +278,8 @@ static bool try_again(int error) {
            error == -ENOANO;
 }
 
-static int attach_to_free_device(BackingFile *file, int lock_op, struct loop_config *config, LoopDevice **ret) {
+static int attach_to_free_device(BackingFile *file, int lock_op, struct loop_config *config,
+                                 LoopDevice **ret) {
     const OwnedFd control(open("/dev/loop-control", O_RDWR | OPEN_NODE));
     if (!control)
         return -errno;
@@ -308,12 +316,14 @@ static int find_sector_size(int fd, const struct stat &status, bool direct, uint
         return 0;
     if (S_ISBLK(status.st_mode))
         return blockdev_get_sector_size(fd, size);
-    const OwnedFd buffered(direct ? TRY(fd_reopen(fd, O_RDONLY | O_CLOEXEC | O_NONBLOCK)) : -EBADF); // any place can be read
+    const OwnedFd buffered(direct ? TRY(fd_reopen(fd, O_RDONLY | O_CLOEXEC | O_NONBLOCK))
+                                  : -EBADF); // any place can be read
     return probe_sector_size(buffered ? buffered.get() : fd, size);
 }
 
 static int loop_device_make_internal(const char *path, int fd, int open_flags, uint64_t offset, uint64_t size,
-                                     uint32_t sector_size, uint32_t loop_flags, int lock_op, LoopDevice **ret) {
+                                     uint32_t sector_size, uint32_t loop_flags, int lock_op,
+                                     LoopDevice **ret) {
     check(ret && (open_flags == O_RDWR || open_flags == O_RDONLY));
     struct stat status;
     if (fstat(fd, &status) < 0)
@@ -333,8 +343,9 @@ static int loop_device_make_internal(const char *path, int fd, int open_flags, u
     if (const int r = file.set_direct(loop_flags & LO_FLAGS_DIRECT_IO); r < 0) {
         if (!(loop_flags & LO_FLAGS_DIRECT_IO))
             return r;
-        log_debug_errno(r, "Failed to enable O_DIRECT for backing file descriptor for loopback device. Continuing "
-                           "without.");
+        log_debug_errno(
+            r, "Failed to enable O_DIRECT for backing file descriptor for loopback device. Continuing "
+               "without.");
         loop_flags &= ~static_cast<uint32_t>(LO_FLAGS_DIRECT_IO);
     }
     TRY(find_sector_size(file.fd, status, loop_flags & LO_FLAGS_DIRECT_IO, &sector_size));
@@ -350,8 +361,8 @@ static int loop_device_make_internal(const char *path, int fd, int open_flags, u
     d->backing_file = backing_file.release();
     d->backing_devno = status.st_dev;
     d->backing_inode = status.st_ino;
-    log_debug("Successfully acquired %s, devno=%u:%u, nr=%i, diskseq=%lu", d->node, major(d->devno), minor(d->devno),
-              d->nr, d->diskseq);
+    log_debug("Successfully acquired %s, devno=%u:%u, nr=%i, diskseq=%lu", d->node, major(d->devno),
+              minor(d->devno), d->nr, d->diskseq);
     *ret = d;
     return 0;
 }
@@ -365,15 +376,17 @@ static uint32_t loop_flags_mangle(uint32_t loop_flags) {
     return r == 0 ? loop_flags & ~static_cast<uint32_t>(LO_FLAGS_DIRECT_IO) : loop_flags | LO_FLAGS_DIRECT_IO;
 }
 
-int loop_device_make(int fd, int open_flags, uint64_t offset, uint64_t size, uint32_t sector_size, uint32_t loop_flags,
-                     int lock_op, LoopDevice **ret) {
-    return loop_device_make_internal(nullptr, fd, open_flags, offset, size, sector_size, loop_flags_mangle(loop_flags),
-                                     lock_op, ret);
+int loop_device_make(int fd, int open_flags, uint64_t offset, uint64_t size, uint32_t sector_size,
+                     uint32_t loop_flags, int lock_op, LoopDevice **ret) {
+    return loop_device_make_internal(nullptr, fd, open_flags, offset, size, sector_size,
+                                     loop_flags_mangle(loop_flags), lock_op, ret);
 }
 
 // Directly where the file system can.
 static int open_file(int dir_fd, const char *path, int access_mode, bool *direct) {
-    const auto attempt = [&](int more) { return xopenat(dir_fd, path, access_mode | OPEN_NODE | more, {}, 0); };
+    const auto attempt = [&](int more) {
+        return xopenat(dir_fd, path, access_mode | OPEN_NODE | more, {}, 0);
+    };
     int fd = attempt(*direct ? O_DIRECT : 0);
     if (fd < 0 && *direct) {
         fd = attempt(0);
@@ -404,12 +417,12 @@ int loop_device_make_by_path_at(int dir_fd, const char *path, int open_flags, ui
               open_flags < 0 && access_mode == O_RDONLY ? " (O_RDWR was requested but not allowed)" : "",
               direct ? "enabled" : "disabled",
               wants_direct && !direct ? " (O_DIRECT was requested but not supported)" : "");
-    return loop_device_make_internal(dir_fd == AT_FDCWD ? path : nullptr, fd.get(), access_mode, 0, 0, sector_size,
-                                     loop_flags, lock_op, ret);
+    return loop_device_make_internal(dir_fd == AT_FDCWD ? path : nullptr, fd.get(), access_mode, 0, 0,
+                                     sector_size, loop_flags, lock_op, ret);
 }
 
-int loop_device_make_by_path_memory(const char *path, int open_flags, uint32_t sector_size, uint32_t loop_flags,
-                                    int lock_op, LoopDevice **ret) {
+int loop_device_make_by_path_memory(const char *path, int open_flags, uint32_t sector_size,
+                                    uint32_t loop_flags, int lock_op, LoopDevice **ret) {
     check(path && (open_flags == O_RDWR || open_flags == O_RDONLY));
     const OwnedFd fd(open(path, O_RDONLY | OPEN_NODE));
     struct stat status;

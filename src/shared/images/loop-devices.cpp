@@ -77,7 +77,8 @@ int loop_device_open(cv_device *dev, int open_flags, int lock_op, LoopDevice **r
     TRY(blockdev_get_sector_size(fd.get(), &device.sector_size));
     TRY(cv_device_get_devnum(dev, &device.devno));
     TRY(cv_device_get_devname(dev, &node));
-    OwnedString own_node(TRY_NEW(strdup(node))), own_file(backing_file ? TRY_NEW(strdup(backing_file)) : nullptr);
+    OwnedString own_node(TRY_NEW(strdup(node))),
+        own_file(backing_file ? TRY_NEW(strdup(backing_file)) : nullptr);
     LoopDevice *d = TRY_NEW(make_object(static_cast<LoopDevice &&>(device)));
     d->fd = fd.release();
     d->lock_fd = lock.release();
@@ -150,8 +151,9 @@ LoopDevice *loop_device_unref(LoopDevice *loop) {
     if (detaches) {
         control.reset(open("/dev/loop-control", O_RDWR | OPEN_NODE));
         if (!control)
-            log_debug_errno(errno, "Failed to open loop control device, cannot remove loop device '%s', ignoring: %m",
-                            or_none(loop->node));
+            log_debug_errno(
+                errno, "Failed to open loop control device, cannot remove loop device '%s', ignoring: %m",
+                or_none(loop->node));
         else if (flock(control.get(), LOCK_EX) < 0)
             log_debug_errno(errno, "Failed to lock loop control device, ignoring: %m");
     }
@@ -202,7 +204,8 @@ int loop_device_set_filename(LoopDevice *loop, const char *name) {
         return -ENOBUFS;
     strcpy(wanted, or_empty(name));
     return change_settings(loop, [&](struct loop_info64 &info) {
-        const bool changes = strncmp(reinterpret_cast<const char *>(info.lo_file_name), wanted, sizeof wanted) != 0;
+        const bool changes =
+            strncmp(reinterpret_cast<const char *>(info.lo_file_name), wanted, sizeof wanted) != 0;
         memcpy(info.lo_file_name, wanted, sizeof wanted);
         return changes;
     });
@@ -210,7 +213,8 @@ int loop_device_set_filename(LoopDevice *loop, const char *name) {
 
 // A fact about the device, as the kernel shows it.
 static int read_fact(dev_t devno, const char *name, OwnedString *ret) {
-    const OwnedString path = TRY_NEW(format_text("/sys/dev/block/%u:%u/%s", major(devno), minor(devno), name));
+    const OwnedString path =
+        TRY_NEW(format_text("/sys/dev/block/%u:%u/%s", major(devno), minor(devno), name));
     return read_one_line_file(path.get(), Out(*ret));
 }
 

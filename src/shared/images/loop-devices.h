@@ -27,15 +27,15 @@ struct LoopDevice {
 };
 
 CV_API_BEGIN
-// Attach a file to a new device. Open flags of -1: writable where that is possible. A sector size of UINT32_MAX: what the
-// image says. The device keeps the lock of the given kind.
-int loop_device_make(int fd, int open_flags, uint64_t offset, uint64_t size, uint32_t sector_size, uint32_t loop_flags,
-                     int lock_op, LoopDevice **ret);
+// Attach a file to a new device. Open flags of -1: writable where that is possible. A sector size of
+// UINT32_MAX: what the image says. The device keeps the lock of the given kind.
+int loop_device_make(int fd, int open_flags, uint64_t offset, uint64_t size, uint32_t sector_size,
+                     uint32_t loop_flags, int lock_op, LoopDevice **ret);
 int loop_device_make_by_path_at(int dir_fd, const char *path, int open_flags, uint32_t sector_size,
                                 uint32_t loop_flags, int lock_op, LoopDevice **ret);
 // A copy in memory: nothing is ever written to the file.
-int loop_device_make_by_path_memory(const char *path, int open_flags, uint32_t sector_size, uint32_t loop_flags,
-                                    int lock_op, LoopDevice **ret);
+int loop_device_make_by_path_memory(const char *path, int open_flags, uint32_t sector_size,
+                                    uint32_t loop_flags, int lock_op, LoopDevice **ret);
 
 // Block devices that are there already, and stay.
 int loop_device_open(cv_device *dev, int open_flags, int lock_op, LoopDevice **ret);

@@ -49,7 +49,8 @@ PartitionDesignator partition_verity_sig_of(PartitionDesignator d) {
     return is_known(d) ? properties[d].signature : _PARTITION_DESIGNATOR_INVALID;
 }
 PartitionDesignator partition_verity_to_data(PartitionDesignator d) {
-    return d == PARTITION_ROOT_VERITY || d == PARTITION_USR_VERITY ? properties[d].data : _PARTITION_DESIGNATOR_INVALID;
+    return d == PARTITION_ROOT_VERITY || d == PARTITION_USR_VERITY ? properties[d].data
+                                                                   : _PARTITION_DESIGNATOR_INVALID;
 }
 PartitionDesignator partition_verity_sig_to_data(PartitionDesignator d) {
     return d == PARTITION_ROOT_VERITY_SIG || d == PARTITION_USR_VERITY_SIG ? properties[d].data

@@ -1,6 +1,6 @@
 #pragma once
-// What a partition of a disk is for: its role in the system, and the identifiers of partition tables that name it, one
-// for each architecture.
+// What a partition of a disk is for: its role in the system, and the identifiers of partition tables that
+// name it, one for each architecture.
 #include "basic/system/build-identity.h"
 #include "basic/text/name-table.h"
 #include "fundamental/api.h"
@@ -29,8 +29,8 @@ enum PartitionDesignator : int {
 
 struct GptPartitionType {
     cv_id128_t uuid;
-    const char *name;    // NULL: unknown
-    Architecture arch;   // negative: all
+    const char *name;  // NULL: unknown
+    Architecture arch; // negative: all
     PartitionDesignator designator;
 };
 

@@ -7,8 +7,8 @@
 #include "basic/text/string-vector.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
-#include "shared/images/verity-settings.h"
 #include "shared/crypto/openssl-objects.h"
+#include "shared/images/verity-settings.h"
 
 #include <openssl/bio.h>
 #include <openssl/pem.h>

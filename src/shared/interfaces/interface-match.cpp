@@ -7,8 +7,8 @@
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-device/device.h"
-#include "shared/config/setting-parsers.h"
 #include "shared/conditions/start-conditions.h"
+#include "shared/config/setting-parsers.h"
 #include "shared/interfaces/interface-identity.h"
 #include "shared/interfaces/wifi-queries.h"
 
@@ -58,8 +58,7 @@ static bool patterns_match(const char *const *patterns, const auto &fits) {
 }
 
 bool net_condition_test_strv(const char *const *patterns, const char *text) {
-    return patterns_match(patterns,
-                          [&](const char *glob) { return text && fnmatch(glob, text, 0) == 0; });
+    return patterns_match(patterns, [&](const char *glob) { return text && fnmatch(glob, text, 0) == 0; });
 }
 
 static bool one_name_matches(const char *const *patterns, const char *ifname,

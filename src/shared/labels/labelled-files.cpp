@@ -101,8 +101,9 @@ int mknod_label(const char *path, mode_t mode, dev_t device) {
 
 int write_string_file_atomic_label_ts(const char *path, const char *line, const struct timespec *ts) {
     return with_label(AT_FDCWD, path, S_IFREG, [&] {
-        return write_string_file_ts_at(AT_FDCWD, path, line,
-                                       WRITE_STRING_FILE_CREATE | WRITE_STRING_FILE_VIA_TEMPORARY | WRITE_STRING_FILE_SYNC, ts);
+        return write_string_file_ts_at(
+            AT_FDCWD, path, line,
+            WRITE_STRING_FILE_CREATE | WRITE_STRING_FILE_VIA_TEMPORARY | WRITE_STRING_FILE_SYNC, ts);
     });
 }
 

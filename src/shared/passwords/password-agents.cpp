@@ -1,5 +1,5 @@
-// Questions that somebody else puts to the person: an agent that watches the directory of questions, or the boot
-// splash.
+// Questions that somebody else puts to the person: an agent that watches the directory of questions, or the
+// boot splash.
 #include "basic/files/making-and-removing.h"
 #include "basic/files/temporary-files.h"
 #include "basic/io/streams.h"
@@ -15,10 +15,10 @@
 #include "fundamental/check.h"
 #include "fundamental/owned-bytes.h"
 #include "fundamental/result.h"
-#include "shared/labels/labelled-files.h"
-#include "shared/process/agent-start.h"
 #include "shared/credentials/credential-names.h"
+#include "shared/labels/labelled-files.h"
 #include "shared/passwords/password-waiting.h"
+#include "shared/process/agent-start.h"
 
 #include <inttypes.h>
 #include <string.h>
@@ -46,7 +46,8 @@ public:
 private:
     OwnedFd socket_;
     struct sockaddr_un address_ = {};
-    char written_[sizeof PASSWORD_QUESTIONS "/tmp.XXXXXX"] = "", final_[sizeof PASSWORD_QUESTIONS "/ask.XXXXXX"] = "";
+    char written_[sizeof PASSWORD_QUESTIONS "/tmp.XXXXXX"] = "",
+                                            final_[sizeof PASSWORD_QUESTIONS "/ask.XXXXXX"] = "";
 };
 
 } // namespace
@@ -66,7 +67,9 @@ int PublishedQuestion::open_socket() {
     address.sun_family = AF_UNIX;
     snprintf(address.sun_path, sizeof address.sun_path, PASSWORD_QUESTIONS "/sck.%" PRIx64, random_u64());
     const mode_t old_mask = umask(0177);
-    const int r = bind(socket_.get(), reinterpret_cast<const struct sockaddr *>(&address), sizeof address) < 0 ? -errno : 0;
+    const int r = bind(socket_.get(), reinterpret_cast<const struct sockaddr *>(&address), sizeof address) < 0
+                      ? -errno
+                      : 0;
     umask(old_mask);
     TRY(r);
     address_ = address;
@@ -126,7 +129,8 @@ static int receive_answer(int fd, strv *ret) {
     char packet[PASSWORD_SIZE_MAX + 1];
     const OnExit wipe([&] { explicit_bzero(packet, sizeof packet); });
     struct iovec iov = {packet, sizeof packet};
-    alignas(struct cmsghdr) char control[CMSG_SPACE(sizeof(struct ucred)) + CMSG_SPACE(SCM_RIGHTS_MAX * sizeof(int))];
+    alignas(struct cmsghdr) char
+        control[CMSG_SPACE(sizeof(struct ucred)) + CMSG_SPACE(SCM_RIGHTS_MAX * sizeof(int))];
     struct msghdr message = {};
     message.msg_iov = &iov;
     message.msg_iovlen = 1;
@@ -153,16 +157,17 @@ static int receive_answer(int fd, strv *ret) {
         return -ECANCELED;
     if (packet[0] != '+')
         return ignore("Invalid packet");
-    OwnedSecrets passwords(size == 1 ? strv_new("").release()
-                                     : strv_parse_nulstr_full(packet + 1, static_cast<size_t>(size) - 1, false));
+    OwnedSecrets passwords(size == 1
+                               ? strv_new("").release()
+                               : strv_parse_nulstr_full(packet + 1, static_cast<size_t>(size) - 1, false));
     if (!passwords)
         return -ENOMEM;
     *ret = passwords.release();
     return 1;
 }
 
-int ask_password_agent(const char *message, const char *icon, const char *id, const char *key_name, usec_t until,
-                       AskPasswordFlags flags, char ***ret) {
+int ask_password_agent(const char *message, const char *icon, const char *id, const char *key_name,
+                       usec_t until, AskPasswordFlags flags, char ***ret) {
     check(ret);
     if (flags & ASK_PASSWORD_FORBID_AGENT)
         return -EUNATCH;
@@ -175,7 +180,8 @@ int ask_password_agent(const char *message, const char *icon, const char *id, co
     const OnExit restore([&] { check(pthread_sigmask(SIG_SETMASK, &old_mask, nullptr) == 0); });
 
     TRY(mkdir_p_label(PASSWORD_QUESTIONS, 0755));
-    WaitingQuestion question = {.until = until, .flag_file = nullptr, .key_name = key_name, .flags = flags, .changes{}};
+    WaitingQuestion question = {
+        .until = until, .flag_file = nullptr, .key_name = key_name, .flags = flags, .changes{}};
     if (TRY(question.watch_cache(ret)) > 0)
         return 0;
     const OwnedFd signals(signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC));
@@ -186,7 +192,8 @@ int ask_password_agent(const char *message, const char *icon, const char *id, co
     TRY(published.publish(message, icon, id, until, flags));
     for (;;) {
         struct pollfd fds[3] = {{.fd = published.socket(), .events = POLLIN, .revents = 0},
-                                {.fd = signals.get(), .events = POLLIN, .revents = 0}, {}};
+                                {.fd = signals.get(), .events = POLLIN, .revents = 0},
+                                {}};
         if (TRY(question.wait(fds, 3, ret)) > 0)
             return 0;
         if (fds[1].revents) {
@@ -241,7 +248,8 @@ int ask_password_plymouth(const char *message, usec_t until, AskPasswordFlags fl
     check(ret);
     message = message ? message : "Password:";
     bool cached = flags & ASK_PASSWORD_CACHED_OK;
-    WaitingQuestion question = {.until = until, .flag_file = flag_file, .key_name = nullptr, .flags = flags, .changes{}};
+    WaitingQuestion question = {
+        .until = until, .flag_file = flag_file, .key_name = nullptr, .flags = flags, .changes{}};
     TRY(question.watch_flag_file());
     const OwnedFd fd(TRY(plymouth_connect(SOCK_NONBLOCK)));
     TRY(send_to_splash(fd.get(), message, cached));

@@ -81,8 +81,8 @@ int Prompt::show(const char *message) {
         return 0;
     if (tcgetattr(terminal_, &modes_) < 0)
         return -errno;
-    const bool colors =
-        flags_ & ASK_PASSWORD_COLOR_BY_CONSOLE ? dev_console_colors_enabled() : get_color_mode() != COLOR_MODE_OFF;
+    const bool colors = flags_ & ASK_PASSWORD_COLOR_BY_CONSOLE ? dev_console_colors_enabled()
+                                                               : get_color_mode() != COLOR_MODE_OFF;
     const auto print_colored = [&](const char *sequence) { print(colors ? sequence : ""); };
     print_colored(ANSI_HIGHLIGHT);
     if (!(flags_ & ASK_PASSWORD_HIDE_GLYPH) && emoji_enabled()) {
@@ -189,12 +189,13 @@ int Prompt::answer(strv *ret) const {
     return 0;
 }
 
-int ask_password_tty(int tty_fd, const char *message, const char *key_name, usec_t until, AskPasswordFlags flags,
-                     const char *flag_file, char ***ret) {
+int ask_password_tty(int tty_fd, const char *message, const char *key_name, usec_t until,
+                     AskPasswordFlags flags, const char *flag_file, char ***ret) {
     check(ret);
     if (flags & ASK_PASSWORD_FORBID_TTY)
         return -EUNATCH;
-    WaitingQuestion question = {.until = until, .flag_file = flag_file, .key_name = key_name, .flags = flags, .changes{}};
+    WaitingQuestion question = {
+        .until = until, .flag_file = flag_file, .key_name = key_name, .flags = flags, .changes{}};
     TRY(question.watch_flag_file());
     if (TRY(question.watch_cache(ret)) > 0)
         return 0;

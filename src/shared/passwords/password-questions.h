@@ -1,6 +1,6 @@
 #pragma once
-// Asks a person for passwords: at the terminal, through an agent or at the boot splash. Answers can come from a
-// credential or from the kernel's keyring, where earlier ones stay for a short time. There may be several.
+// Asks a person for passwords: at the terminal, through an agent or at the boot splash. Answers can come from
+// a credential or from the kernel's keyring, where earlier ones stay for a short time. There may be several.
 #include "basic/text/string-vector.h"
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"
@@ -23,16 +23,17 @@ enum AskPasswordFlags : unsigned {
 CV_FLAGS(AskPasswordFlags);
 
 CV_API_BEGIN
-// The deadline is a moment of the monotonic clock; 0 or USEC_INFINITY: none. -ETIME when it passes, -ECANCELED when
-// the person doesn't want to answer, -EUNATCH when the flags leave no way to ask.
+// The deadline is a moment of the monotonic clock; 0 or USEC_INFINITY: none. -ETIME when it passes,
+// -ECANCELED when the person doesn't want to answer, -EUNATCH when the flags leave no way to ask.
 int ask_password_auto(const char *message, const char *icon, const char *id, const char *key_name,
                       const char *credential_name, usec_t until, AskPasswordFlags flags, char ***ret);
 // The question ends when the flag file vanishes. Without a terminal, the controlling one is asked.
-int ask_password_tty(int tty_fd, const char *message, const char *key_name, usec_t until, AskPasswordFlags flags,
-                     const char *flag_file, char ***ret);
-int ask_password_agent(const char *message, const char *icon, const char *id, const char *key_name, usec_t until,
-                       AskPasswordFlags flags, char ***ret);
-int ask_password_plymouth(const char *message, usec_t until, AskPasswordFlags flags, const char *flag_file, char ***ret);
+int ask_password_tty(int tty_fd, const char *message, const char *key_name, usec_t until,
+                     AskPasswordFlags flags, const char *flag_file, char ***ret);
+int ask_password_agent(const char *message, const char *icon, const char *id, const char *key_name,
+                       usec_t until, AskPasswordFlags flags, char ***ret);
+int ask_password_plymouth(const char *message, usec_t until, AskPasswordFlags flags, const char *flag_file,
+                          char ***ret);
 
 // The terminal agent answers questions of other programs for as long as this one runs. 1: started.
 int ask_password_agent_open(void);

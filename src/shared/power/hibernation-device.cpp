@@ -17,8 +17,8 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
-#include "shared/files/btrfs-subvolumes.h"
 #include "shared/disks/block-devices.h"
+#include "shared/files/btrfs-subvolumes.h"
 
 #include <fcntl.h>
 #include <linux/fiemap.h>
@@ -62,8 +62,8 @@ static int read_resume_config(dev_t *ret_devno, uint64_t *ret_offset) {
     if (r < 0)
         return log_debug_errno(r, "Failed to parse " RESUME_OFFSET " '%s': %m", text.get());
     if (*ret_devno == 0 && *ret_offset != 0 && *ret_offset != NO_OFFSET)
-        return log_debug_errno(synthetic_errno(EINVAL), "Found resume_offset=%lu but resume= is unset, refusing.",
-                               *ret_offset);
+        return log_debug_errno(synthetic_errno(EINVAL),
+                               "Found resume_offset=%lu but resume= is unset, refusing.", *ret_offset);
     return 0;
 }
 
@@ -86,13 +86,15 @@ int write_resume_config(dev_t devno, uint64_t offset, const char *device) {
     // In this order: the device's number alone can make the kernel look for an image.
     r = write_power_file(RESUME_OFFSET, offset_text);
     if (r == -ENOENT && offset != 0)
-        return log_error_errno(synthetic_errno(EOPNOTSUPP),
-                               "Can't configure hibernation offset %lu, kernel does not support " RESUME_OFFSET
-                               ". Refusing.", offset);
+        return log_error_errno(
+            synthetic_errno(EOPNOTSUPP),
+            "Can't configure hibernation offset %lu, kernel does not support " RESUME_OFFSET ". Refusing.",
+            offset);
     if (r == -ENOENT)
         log_warning_errno(r, RESUME_OFFSET " is unavailable, skipping writing swap file offset.");
     else if (r < 0)
-        return log_error_errno(r, "Failed to write swap file offset %s to " RESUME_OFFSET " for device '%s': %m",
+        return log_error_errno(r,
+                               "Failed to write swap file offset %s to " RESUME_OFFSET " for device '%s': %m",
                                offset_text, device);
     else
         log_debug("Wrote resume_offset=%s for device '%s' to " RESUME_OFFSET ".", offset_text, device);
@@ -159,7 +161,8 @@ static int read_swap_entries(SwapEntries *ret) {
     for (unsigned line = 1;; line++) {
         OwnedString path, type;
         SwapEntry entry = {};
-        const int n = fscanf(f.get(), "%ms %ms %lu%lu%i\n", Out(path), Out(type), &entry.size, &entry.used, &entry.priority);
+        const int n = fscanf(f.get(), "%ms %ms %lu%lu%i\n", Out(path), Out(type), &entry.size, &entry.used,
+                             &entry.priority);
         if (n == EOF)
             return 0;
         if (n != 5)
@@ -182,7 +185,9 @@ int read_fiemap(int fd, struct fiemap **ret) {
     if (!S_ISREG(status.st_mode))
         return -ENOTTY;
     const auto size = static_cast<uint64_t>(status.st_size);
-    const auto size_with = [](size_t extents) { return sizeof(struct fiemap) + extents * sizeof(struct fiemap_extent); };
+    const auto size_with = [](size_t extents) {
+        return sizeof(struct fiemap) + extents * sizeof(struct fiemap_extent);
+    };
     OwnedBlock<struct fiemap> all(TRY_NEW(static_cast<struct fiemap *>(calloc(1, size_with(1)))));
     // The kernel may return a part of them only: go on from the end of the last.
     for (uint64_t start = 0; start < size;) {
@@ -204,7 +209,8 @@ int read_fiemap(int fd, struct fiemap **ret) {
         const unsigned got = piece->fm_mapped_extents;
         if (got == 0)
             break;
-        auto *grown = TRY_NEW(static_cast<struct fiemap *>(realloc(all.get(), size_with(size_t{before} + got))));
+        auto *grown =
+            TRY_NEW(static_cast<struct fiemap *>(realloc(all.get(), size_with(size_t{before} + got))));
         (void) all.release();
         all.reset(grown);
         memcpy(grown->fm_extents + before, piece->fm_extents, got * sizeof *piece->fm_extents);
@@ -258,7 +264,8 @@ static int swap_entry_get_resume_config(SwapEntry *entry) {
     return 0;
 }
 
-int find_suitable_hibernation_device_full(HibernationDevice *ret_device, uint64_t *ret_size, uint64_t *ret_used) {
+int find_suitable_hibernation_device_full(HibernationDevice *ret_device, uint64_t *ret_size,
+                                          uint64_t *ret_used) {
     check(!ret_size == !ret_used);
     dev_t resume;
     uint64_t resume_offset;
@@ -278,13 +285,15 @@ int find_suitable_hibernation_device_full(HibernationDevice *ret_device, uint64_
                 continue;
             chosen = entry;
             break;
-        } else if (!chosen || entry->priority > chosen->priority || entry->free_space() > chosen->free_space()) {
+        } else if (!chosen || entry->priority > chosen->priority ||
+                   entry->free_space() > chosen->free_space()) {
             chosen = entry;
         }
     }
     if (!chosen)
-        return log_debug_errno(synthetic_errno(ENOSPC), resume != 0 ? "Cannot find swap entry corresponding to " RESUME "."
-                                                                    : "No swap space available for hibernation.");
+        return log_debug_errno(synthetic_errno(ENOSPC),
+                               resume != 0 ? "Cannot find swap entry corresponding to " RESUME "."
+                                           : "No swap space available for hibernation.");
     if (ret_device) {
         *ret_device = {chosen->devno, chosen->offset, chosen->path};
         chosen->path = nullptr;
@@ -316,8 +325,10 @@ int hibernation_is_safe(void) {
     r = safe_atollu(text.get(), &in_use);
     if (r < 0)
         return log_debug_errno(r, "Failed to parse Active(anon) '%s' from /proc/meminfo: %m", text.get());
-    const bool enough = static_cast<double>(in_use) <= static_cast<double>(size > used ? size - used : 0) * THRESHOLD;
-    log_debug("Detected %s swap for hibernation: Active(anon)=%lu kB, size=%lu kB, used=%lu kB, threshold=%.2g%%",
-              enough ? "enough" : "not enough", in_use, size, used, 100 * THRESHOLD);
+    const bool enough =
+        static_cast<double>(in_use) <= static_cast<double>(size > used ? size - used : 0) * THRESHOLD;
+    log_debug(
+        "Detected %s swap for hibernation: Active(anon)=%lu kB, size=%lu kB, used=%lu kB, threshold=%.2g%%",
+        enough ? "enough" : "not enough", in_use, size, used, 100 * THRESHOLD);
     return enough ? has_resume : -ENOSPC;
 }

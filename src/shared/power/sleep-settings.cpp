@@ -53,8 +53,9 @@ static int use_defaults(SleepConfig *config) {
                                        *const disk[] = {"disk", nullptr},
                                        *const hibernate_modes[] = {"platform", "shutdown", nullptr},
                                        *const hybrid_modes[] = {"suspend", nullptr};
-    static constexpr const char *const *states[] = {suspend_states, disk, disk},
-                                       *const *modes[] = {nullptr, hibernate_modes, hybrid_modes};
+    static constexpr const char *const *states[] = {suspend_states, disk, disk}, *const * modes[] = {
+                                                                                     nullptr, hibernate_modes,
+                                                                                     hybrid_modes};
     for (int i = 0; i < _SLEEP_OPERATION_CONFIG_MAX; i++) {
         if (!config->states[i] && !(config->states[i] = strv_copy(states[i]).release()))
             return log_oom();
@@ -75,7 +76,8 @@ static void validate(SleepConfig *config) {
     check(!config->modes[SLEEP_SUSPEND]);
     if (strv_contains(config->modes[SLEEP_HIBERNATE], "suspend"))
         log_warning("Sleep mode 'suspend' should not be used by operation %s. Please use %s instead.",
-                    sleep_operation_to_string(SLEEP_HIBERNATE), sleep_operation_to_string(SLEEP_HYBRID_SLEEP));
+                    sleep_operation_to_string(SLEEP_HIBERNATE),
+                    sleep_operation_to_string(SLEEP_HYBRID_SLEEP));
 }
 
 int parse_sleep_config(SleepConfig **ret) {
@@ -100,7 +102,8 @@ int parse_sleep_config(SleepConfig **ret) {
         {"Sleep", "SuspendEstimationSec", config_parse_sec, 0, &config->suspend_estimation_usec},
         {},
     };
-    (void) config_parse_config_file("sleep.conf", "Sleep\0", config_item_table_lookup, items, CONFIG_PARSE_WARN, nullptr);
+    (void) config_parse_config_file("sleep.conf", "Sleep\0", config_item_table_lookup, items,
+                                    CONFIG_PARSE_WARN, nullptr);
 
     const bool both = suspend != 0 && hibernate != 0;
     config->allow[SLEEP_SUSPEND] = suspend != 0;
@@ -136,7 +139,8 @@ int sleep_state_supported(char **states) {
     if (r > 0)
         log_debug("Sleep state '%s' is supported by kernel.", found);
     else
-        log_debug("None of the configured sleep states are supported by kernel: %s", or_none(joined(states).get()));
+        log_debug("None of the configured sleep states are supported by kernel: %s",
+                  or_none(joined(states).get()));
     return r;
 }
 
@@ -164,7 +168,8 @@ int sleep_mode_supported(char **modes) {
             return 1;
         }
     }
-    log_debug("None of the configured hibernation power modes are supported by kernel: %s", or_none(joined(modes).get()));
+    log_debug("None of the configured hibernation power modes are supported by kernel: %s",
+              or_none(joined(modes).get()));
     return 0;
 }
 
@@ -182,7 +187,8 @@ static int both_supported(const SleepConfig *config, SleepSupportState *ret) {
     const SleepOperation parts[] = {SLEEP_SUSPEND, SLEEP_HIBERNATE};
     for (const SleepOperation part : parts)
         if (TRY(supported(config, part, ret)) == 0) {
-            log_debug("Sleep operation %s is not supported, can't perform %s.", sleep_operation_to_string(part), name);
+            log_debug("Sleep operation %s is not supported, can't perform %s.",
+                      sleep_operation_to_string(part), name);
             return 0;
         }
     return 1;

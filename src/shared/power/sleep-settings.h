@@ -1,5 +1,6 @@
 #pragma once
-// Whether the machine may and can be put to sleep: what sleep.conf allows, the kernel offers and the swap space takes.
+// Whether the machine may and can be put to sleep: what sleep.conf allows, the kernel offers and the swap
+// space takes.
 #include "basic/text/string-vector.h"
 #include "basic/time/time-units.h"
 #include "fundamental/api.h"

@@ -9,7 +9,8 @@
 #include <stdint.h>
 #include <string.h>
 
-const char modhex_alphabet[16] = {'c', 'b', 'd', 'e', 'f', 'g', 'h', 'i', 'j', 'k', 'l', 'n', 'r', 't', 'u', 'v'};
+const char modhex_alphabet[16] = {'c', 'b', 'd', 'e', 'f', 'g', 'h', 'i',
+                                  'j', 'k', 'l', 'n', 'r', 't', 'u', 'v'};
 
 int decode_modhex_char(char c) {
     const char lower = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c;

@@ -1,12 +1,13 @@
 #pragma once
-// Random secrets that a person writes down and types in again. Their letters stand at the same place of most keyboards:
-// cbdefghi-jklnrtuv-…, eight groups of eight.
+// Random secrets that a person writes down and types in again. Their letters stand at the same place of most
+// keyboards: cbdefghi-jklnrtuv-…, eight groups of eight.
 #include "fundamental/api.h"
 
 #include <stddef.h>
 
 constexpr size_t RECOVERY_KEY_BYTES = 32;
-constexpr size_t RECOVERY_KEY_MODHEX_FORMATTED_LENGTH = RECOVERY_KEY_BYTES * 2 + RECOVERY_KEY_BYTES / 4; // with the NUL
+constexpr size_t RECOVERY_KEY_MODHEX_FORMATTED_LENGTH =
+    RECOVERY_KEY_BYTES * 2 + RECOVERY_KEY_BYTES / 4; // with the NUL
 
 CV_API_BEGIN
 extern const char modhex_alphabet[16];

@@ -37,7 +37,8 @@ int pkcs11_token_decrypt_data(CK_FUNCTION_LIST *m, CK_SESSION_HANDLE session, CK
 // Adds random numbers of the token to the kernel's.
 int pkcs11_token_acquire_rng(CK_FUNCTION_LIST *m, CK_SESSION_HANDLE session);
 
-// Finds the token, logs in and reads the certificate. -ENXIO: no such token. The PIN is NULL when it needs none.
+// Finds the token, logs in and reads the certificate. -ENXIO: no such token. The PIN is NULL when it needs
+// none.
 int pkcs11_acquire_certificate(const char *uri, const char *askpw_friendly_name, const char *askpw_icon_name,
                                X509 **ret_cert, char **ret_pin_used);
 

@@ -5,10 +5,10 @@
 #include "fundamental/check.h"
 #include "fundamental/owned-bytes.h"
 #include "fundamental/result.h"
+#include "shared/disks/disk-encryption.h"
 #include "shared/json/json-build.h"
 #include "shared/json/json-edit.h"
 #include "shared/json/json-value.h"
-#include "shared/disks/disk-encryption.h"
 #include "shared/tpm2/tpm2-names.h"
 #include "shared/tpm2/tpm2-structures.h"
 

@@ -17,7 +17,7 @@ struct VarlinkSymbol;
 
 constexpr usec_t VARLINK_DEFAULT_TIMEOUT_USEC = 45 * USEC_PER_SEC;
 constexpr size_t VARLINK_BUFFER_MAX = size_t{16} << 20;
-constexpr size_t VARLINK_KEPT_MAX = size_t{4} << 20; // larger buffers are freed when they are empty
+constexpr size_t VARLINK_KEPT_MAX = size_t{4} << 20;   // larger buffers are freed when they are empty
 constexpr size_t VARLINK_READ_SIZE = size_t{64} << 10; // how much room one read gets at most
 constexpr size_t VARLINK_FDS_MAX = 16 << 10;
 

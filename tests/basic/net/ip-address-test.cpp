@@ -25,11 +25,23 @@ std::string text_of(int family, const in_addr_union &address) {
 
 TEST(IpAddress, Classes) {
     enum { NULL_ADDRESS = 1, LOCALHOST = 2, LOCALHOST_ONE = 4, LINK_LOCAL = 8, MULTICAST = 16 };
-    for (const auto &[text, classes] : std::initializer_list<std::pair<const char *, int>>{
-             {"0.0.0.0", NULL_ADDRESS}, {"::", NULL_ADDRESS}, {"127.0.0.1", LOCALHOST | LOCALHOST_ONE},
-             {"127.255.0.1", LOCALHOST}, {"::1", LOCALHOST | LOCALHOST_ONE}, {"169.254.0.1", LINK_LOCAL},
-             {"169.253.0.1", 0}, {"fe80::1", LINK_LOCAL}, {"febf::1", LINK_LOCAL}, {"fec0::1", 0}, {"224.0.0.1", MULTICAST},
-             {"239.1.1.1", MULTICAST}, {"240.0.0.1", 0}, {"ff02::1", MULTICAST}, {"10.0.0.1", 0}, {"0.0.0.1", 0}}) {
+    for (const auto &[text, classes] :
+         std::initializer_list<std::pair<const char *, int>>{{"0.0.0.0", NULL_ADDRESS},
+                                                             {"::", NULL_ADDRESS},
+                                                             {"127.0.0.1", LOCALHOST | LOCALHOST_ONE},
+                                                             {"127.255.0.1", LOCALHOST},
+                                                             {"::1", LOCALHOST | LOCALHOST_ONE},
+                                                             {"169.254.0.1", LINK_LOCAL},
+                                                             {"169.253.0.1", 0},
+                                                             {"fe80::1", LINK_LOCAL},
+                                                             {"febf::1", LINK_LOCAL},
+                                                             {"fec0::1", 0},
+                                                             {"224.0.0.1", MULTICAST},
+                                                             {"239.1.1.1", MULTICAST},
+                                                             {"240.0.0.1", 0},
+                                                             {"ff02::1", MULTICAST},
+                                                             {"10.0.0.1", 0},
+                                                             {"0.0.0.1", 0}}) {
         const Address a(text);
         EXPECT_EQ(in_addr_is_null(a.family, &a.address), (classes & NULL_ADDRESS) != 0) << text;
         EXPECT_EQ(in_addr_is_localhost(a.family, &a.address), (classes & LOCALHOST) != 0) << text;
@@ -54,10 +66,14 @@ TEST(IpAddress, Classes) {
 TEST(IpAddress, MasksOfEveryWidth) {
     for (const auto &[address, prefixlen, netmask, masked] :
          std::initializer_list<std::tuple<const char *, int, const char *, const char *>>{
-             {"255.1.2.255", 0, "0.0.0.0", "0.0.0.0"}, {"255.1.2.255", 1, "128.0.0.0", "128.0.0.0"},
-             {"255.1.2.255", 24, "255.255.255.0", "255.1.2.0"}, {"255.1.2.255", 31, "255.255.255.254", "255.1.2.254"},
-             {"255.1.2.255", 32, "255.255.255.255", "255.1.2.255"}, {"ffff::ffff", 0, "::", "::"},
-             {"ffff::ffff", 1, "8000::", "8000::"}, {"ffff::ffff", 12, "fff0::", "fff0::"},
+             {"255.1.2.255", 0, "0.0.0.0", "0.0.0.0"},
+             {"255.1.2.255", 1, "128.0.0.0", "128.0.0.0"},
+             {"255.1.2.255", 24, "255.255.255.0", "255.1.2.0"},
+             {"255.1.2.255", 31, "255.255.255.254", "255.1.2.254"},
+             {"255.1.2.255", 32, "255.255.255.255", "255.1.2.255"},
+             {"ffff::ffff", 0, "::", "::"},
+             {"ffff::ffff", 1, "8000::", "8000::"},
+             {"ffff::ffff", 12, "fff0::", "fff0::"},
              {"ffff::ffff", 127, "ffff:ffff:ffff:ffff:ffff:ffff:ffff:fffe", "ffff::fffe"},
              {"ffff::ffff", 128, "ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff", "ffff::ffff"}}) {
         Address a(address);
@@ -88,18 +104,28 @@ TEST(IpAddress, MasksOfEveryWidth) {
 TEST(IpAddress, CoveringAndIntersecting) {
     for (const auto &[a_text, a_length, b_text, b_length, covers, intersects] :
          std::initializer_list<std::tuple<const char *, int, const char *, int, int, int>>{
-             {"10.0.0.0", 8, "10.1.0.0", 16, 1, 1}, {"10.0.0.0", 8, "10.0.0.0", 7, 0, 1}, {"10.0.0.0", 16, "10.1.0.0", 16, 0, 0},
-             {"0.0.0.0", 0, "1.2.3.4", 32, 1, 1}, {"1.2.3.4", 32, "1.2.3.4", 32, 1, 1}, {"1.2.3.4", 32, "1.2.3.5", 32, 0, 0},
-             {"fd00::", 8, "fd12::1", 128, 1, 1}, {"::", 0, "fd12::1", 128, 1, 1}, {"fd00::", 64, "fd00:0:0:1::", 64, 0, 0}}) {
+             {"10.0.0.0", 8, "10.1.0.0", 16, 1, 1},
+             {"10.0.0.0", 8, "10.0.0.0", 7, 0, 1},
+             {"10.0.0.0", 16, "10.1.0.0", 16, 0, 0},
+             {"0.0.0.0", 0, "1.2.3.4", 32, 1, 1},
+             {"1.2.3.4", 32, "1.2.3.4", 32, 1, 1},
+             {"1.2.3.4", 32, "1.2.3.5", 32, 0, 0},
+             {"fd00::", 8, "fd12::1", 128, 1, 1},
+             {"::", 0, "fd12::1", 128, 1, 1},
+             {"fd00::", 64, "fd00:0:0:1::", 64, 0, 0}}) {
         const Address a(a_text), b(b_text);
-        EXPECT_EQ(in_addr_prefix_covers_full(a.family, &a.address, a_length, &b.address, b_length), covers) << b_text;
-        EXPECT_EQ(in_addr_prefix_intersect(a.family, &a.address, a_length, &b.address, b_length), intersects) << b_text;
-        EXPECT_EQ(in_addr_prefix_intersect(a.family, &b.address, b_length, &a.address, a_length), intersects) << b_text;
+        EXPECT_EQ(in_addr_prefix_covers_full(a.family, &a.address, a_length, &b.address, b_length), covers)
+            << b_text;
+        EXPECT_EQ(in_addr_prefix_intersect(a.family, &a.address, a_length, &b.address, b_length), intersects)
+            << b_text;
+        EXPECT_EQ(in_addr_prefix_intersect(a.family, &b.address, b_length, &a.address, a_length), intersects)
+            << b_text;
     }
 }
 
 TEST(IpAddress, FollowingPrefixes) {
-    for (const auto &[text, length, nth, result] : std::initializer_list<std::tuple<const char *, int, uint64_t, const char *>>{
+    for (const auto &[text, length, nth, result] :
+         std::initializer_list<std::tuple<const char *, int, uint64_t, const char *>>{
              {"10.0.0.0", 24, 1, "10.0.1.0"},
              {"10.1.2.3", 24, 0, "10.1.2.0"},
              {"10.1.2.255", 32, 1, "10.1.3.0"},
@@ -131,8 +157,12 @@ TEST(IpAddress, FollowingPrefixes) {
 }
 
 TEST(IpAddress, RandomPrefixes) {
-    for (const auto &[text, fixed, length] : std::initializer_list<std::tuple<const char *, int, int>>{
-             {"10.1.2.3", 8, 24}, {"10.1.2.3", 0, 32}, {"10.1.2.3", 31, 32}, {"fd00::1", 8, 64}, {"fd00::1", 0, 200}}) {
+    for (const auto &[text, fixed, length] :
+         std::initializer_list<std::tuple<const char *, int, int>>{{"10.1.2.3", 8, 24},
+                                                                   {"10.1.2.3", 0, 32},
+                                                                   {"10.1.2.3", 31, 32},
+                                                                   {"fd00::1", 8, 64},
+                                                                   {"fd00::1", 0, 200}}) {
         const Address a(text);
         in_addr_union seen_bits{}, changed = a.address;
         const int width = a.family == AF_INET ? 32 : 128;
@@ -146,7 +176,9 @@ TEST(IpAddress, RandomPrefixes) {
         in_addr_union expected;
         in_addr_prefixlen_to_netmask(a.family, &expected, std::min(length, width));
         for (int bit = fixed; bit < width; bit++)
-            EXPECT_EQ(seen_bits.bytes[bit / 8] >> (7 - bit % 8) & 1, expected.bytes[bit / 8] >> (7 - bit % 8) & 1) << bit;
+            EXPECT_EQ(seen_bits.bytes[bit / 8] >> (7 - bit % 8) & 1,
+                      expected.bytes[bit / 8] >> (7 - bit % 8) & 1)
+                << bit;
     }
     in_addr_union address{};
     EXPECT_EQ(in_addr_random_prefix(AF_INET, &address, 0, 0), 0);
@@ -167,7 +199,8 @@ TEST(IpAddress, WithPortInterfaceAndName) {
              {"2001:db8::1", 53, 2, "NAME", "[2001:db8::1]:53#NAME"}}) {
         const Address a(text);
         OwnedString whole;
-        EXPECT_EQ(in_addr_port_ifindex_name_to_string(a.family, &a.address, port, ifindex, name, Out(whole)), 0);
+        EXPECT_EQ(in_addr_port_ifindex_name_to_string(a.family, &a.address, port, ifindex, name, Out(whole)),
+                  0);
         EXPECT_STREQ(whole.get(), result);
     }
     const Address a("10.0.0.1");
@@ -199,7 +232,9 @@ TEST(IpAddress, FromText) {
     for (const auto &c : cases) {
         int family = 0;
         uint8_t prefixlen = 0;
-        EXPECT_EQ(in_addr_prefix_from_string_auto_internal(c.text, c.mode, &family, nullptr, &prefixlen), c.result) << c.text;
+        EXPECT_EQ(in_addr_prefix_from_string_auto_internal(c.text, c.mode, &family, nullptr, &prefixlen),
+                  c.result)
+            << c.text;
         EXPECT_EQ(family, c.family) << c.text;
         EXPECT_EQ(prefixlen, c.prefixlen) << c.text;
     }

@@ -17,7 +17,8 @@ template <typename Value> struct Case {
     Value value = {};
 };
 
-template <typename Value, typename Parse> void expect_all(Parse parse, std::initializer_list<Case<Value>> cases) {
+template <typename Value, typename Parse>
+void expect_all(Parse parse, std::initializer_list<Case<Value>> cases) {
     for (const auto &c : cases) {
         Value value = 77;
         EXPECT_EQ(parse(c.text, &value), c.result) << '"' << c.text << '"';
@@ -38,14 +39,37 @@ TEST(NumberParse, Booleans) {
 }
 
 TEST(NumberParse, UnsignedNumbers) {
-    expect_all<unsigned>(safe_atou, {
-        {"0", 0, 0}, {" \t5", 0, 5}, {"+5", 0, 5}, {"-0", 0, 0}, {"-1", -ERANGE},
-        {"010", 0, 8}, {"0o10", 0, 8}, {"0O10", 0, 8}, {"0x1F", 0, 31}, {"0X1f", 0, 31}, {"0b101", 0, 5}, {"0B2", -EINVAL},
-        {"4294967295", 0, UINT_MAX}, {"4294967296", -ERANGE}, {"99999999999999999999", -ERANGE},
-        {"", -EINVAL}, {" ", -EINVAL}, {"-", -EINVAL}, {"5 ", -EINVAL}, {"5x", -EINVAL}, {"08", -EINVAL}, {"0x", -EINVAL},
-        {"0b", -EINVAL}, {"- 5", -EINVAL}, {"0x-5", -EINVAL}, {"\v5", -EINVAL}, {"x5", -EINVAL}});
-    expect_all<uint64_t>(safe_atollu, {{"18446744073709551615", 0, UINT64_MAX}, {"18446744073709551616", -ERANGE},
-                                       {"0xffffffffffffffff", 0, UINT64_MAX}, {"-1", -ERANGE}});
+    expect_all<unsigned>(safe_atou, {{"0", 0, 0},
+                                     {" \t5", 0, 5},
+                                     {"+5", 0, 5},
+                                     {"-0", 0, 0},
+                                     {"-1", -ERANGE},
+                                     {"010", 0, 8},
+                                     {"0o10", 0, 8},
+                                     {"0O10", 0, 8},
+                                     {"0x1F", 0, 31},
+                                     {"0X1f", 0, 31},
+                                     {"0b101", 0, 5},
+                                     {"0B2", -EINVAL},
+                                     {"4294967295", 0, UINT_MAX},
+                                     {"4294967296", -ERANGE},
+                                     {"99999999999999999999", -ERANGE},
+                                     {"", -EINVAL},
+                                     {" ", -EINVAL},
+                                     {"-", -EINVAL},
+                                     {"5 ", -EINVAL},
+                                     {"5x", -EINVAL},
+                                     {"08", -EINVAL},
+                                     {"0x", -EINVAL},
+                                     {"0b", -EINVAL},
+                                     {"- 5", -EINVAL},
+                                     {"0x-5", -EINVAL},
+                                     {"\v5", -EINVAL},
+                                     {"x5", -EINVAL}});
+    expect_all<uint64_t>(safe_atollu, {{"18446744073709551615", 0, UINT64_MAX},
+                                       {"18446744073709551616", -ERANGE},
+                                       {"0xffffffffffffffff", 0, UINT64_MAX},
+                                       {"-1", -ERANGE}});
     expect_all<uint8_t>(safe_atou8, {{"255", 0, 255}, {"256", -ERANGE}});
     expect_all<uint16_t>(safe_atou16, {{"65535", 0, 65535}, {"65536", -ERANGE}});
 
@@ -53,7 +77,8 @@ TEST(NumberParse, UnsignedNumbers) {
         return [=](const char *text, unsigned *ret) { return safe_atou_full(text, base, ret); };
     };
     expect_all<unsigned>(with(SAFE_ATO_NO_LEADING_SPACE), {{" 5", -EINVAL}, {"5", 0, 5}});
-    expect_all<unsigned>(with(SAFE_ATO_NO_LEADING_ZERO), {{"010", -EINVAL}, {"0x1", -EINVAL}, {"0", 0, 0}, {"10", 0, 10}});
+    expect_all<unsigned>(with(SAFE_ATO_NO_LEADING_ZERO),
+                         {{"010", -EINVAL}, {"0x1", -EINVAL}, {"0", 0, 0}, {"10", 0, 10}});
     expect_all<unsigned>(with(SAFE_ATO_NO_SIGN), {{"+5", -EINVAL}, {" -0", -EINVAL}, {"5", 0, 5}});
     expect_all<unsigned>(with(10), {{"010", 0, 10}, {"0x10", -EINVAL}, {"a", -EINVAL}});
     expect_all<unsigned>(with(16), {{"ff", 0, 255}, {"0xff", 0, 255}, {"b1", 0, 0xb1}, {"0b1", 0, 0xb1}});
@@ -67,21 +92,34 @@ TEST(NumberParse, UnsignedNumbers) {
 }
 
 TEST(NumberParse, SignedNumbers) {
-    expect_all<int>(safe_atoi, {{"0x10", 0, 16}, {"-010", 0, -8}, {"2147483647", 0, INT_MAX}, {"2147483648", -ERANGE},
-                                {"-2147483648", 0, INT_MIN}, {"-2147483649", -ERANGE}, {"--5", -EINVAL}});
-    expect_all<int16_t>(safe_atoi16, {{"32767", 0, 32767}, {"32768", -ERANGE}, {"-32768", 0, -32768}, {"-32769", -ERANGE}});
-    expect_all<int64_t>(safe_atolli, {{"9223372036854775807", 0, INT64_MAX}, {"9223372036854775808", -ERANGE},
-                                      {"-9223372036854775808", 0, INT64_MIN}, {"-9223372036854775809", -ERANGE}});
-    expect_all<double>(safe_atod, {{"0.5", 0, 0.5}, {"1e3", 0, 1000}, {"0,5", -EINVAL}, {"", -EINVAL}, {"1e999", -ERANGE}});
+    expect_all<int>(safe_atoi, {{"0x10", 0, 16},
+                                {"-010", 0, -8},
+                                {"2147483647", 0, INT_MAX},
+                                {"2147483648", -ERANGE},
+                                {"-2147483648", 0, INT_MIN},
+                                {"-2147483649", -ERANGE},
+                                {"--5", -EINVAL}});
+    expect_all<int16_t>(
+        safe_atoi16, {{"32767", 0, 32767}, {"32768", -ERANGE}, {"-32768", 0, -32768}, {"-32769", -ERANGE}});
+    expect_all<int64_t>(safe_atolli, {{"9223372036854775807", 0, INT64_MAX},
+                                      {"9223372036854775808", -ERANGE},
+                                      {"-9223372036854775808", 0, INT64_MIN},
+                                      {"-9223372036854775809", -ERANGE}});
+    expect_all<double>(
+        safe_atod, {{"0.5", 0, 0.5}, {"1e3", 0, 1000}, {"0,5", -EINVAL}, {"", -EINVAL}, {"1e999", -ERANGE}});
 }
 
 TEST(NumberParse, Domains) {
-    expect_all<mode_t>(parse_mode, {{"0755", 0, 0755}, {"7777", 0, 07777}, {"10000", -ERANGE}, {"+644", -EINVAL}, {"8", -EINVAL}});
-    expect_all<uint16_t>(parse_ip_port, {{"53", 0, 53}, {"0", -EINVAL}, {"65536", -ERANGE}, {" 53", -EINVAL}});
+    expect_all<mode_t>(
+        parse_mode,
+        {{"0755", 0, 0755}, {"7777", 0, 07777}, {"10000", -ERANGE}, {"+644", -EINVAL}, {"8", -EINVAL}});
+    expect_all<uint16_t>(parse_ip_port,
+                         {{"53", 0, 53}, {"0", -EINVAL}, {"65536", -ERANGE}, {" 53", -EINVAL}});
     expect_all<int>(parse_ip_prefix_length, {{"128", 0, 128}, {"129", -ERANGE}, {"-1", -ERANGE}});
     expect_all<int>(parse_nice, {{"19", 0, 19}, {"20", -ERANGE}, {"-20", 0, -20}, {"-21", -ERANGE}});
     expect_all<int>(parse_oom_score_adjust, {{"-1000", 0, -1000}, {"1001", -ERANGE}});
-    expect_all<pid_t>(parse_pid, {{"1", 0, 1}, {"0", -ERANGE}, {"2147483648", -ERANGE}, {"-1", -ERANGE}, {"x", -EINVAL}});
+    expect_all<pid_t>(
+        parse_pid, {{"1", 0, 1}, {"0", -ERANGE}, {"2147483648", -ERANGE}, {"-1", -ERANGE}, {"x", -EINVAL}});
     expect_all<uint32_t>([](const char *text, uint32_t *ret) { return parse_mtu(AF_INET6, text, ret); },
                          {{"1280", 0, 1280}, {"1279", -ERANGE}, {"1K", -ERANGE}});
     expect_all<uint32_t>([](const char *text, uint32_t *ret) { return parse_mtu(AF_INET, text, ret); },
@@ -97,16 +135,27 @@ TEST(NumberParse, Domains) {
     EXPECT_EQ(parse_fd("-1"), -EBADF);
 
     log_set_max_level(LOG_NULL);
-    expect_all<uint64_t>(parse_sector_size, {{"512", 0, 512}, {"4096", 0, 4096}, {"1000", -EINVAL}, {"256", -ERANGE},
-                                             {"8192", -ERANGE}, {"x", -EINVAL}});
+    expect_all<uint64_t>(parse_sector_size, {{"512", 0, 512},
+                                             {"4096", 0, 4096},
+                                             {"1000", -EINVAL},
+                                             {"256", -ERANGE},
+                                             {"8192", -ERANGE},
+                                             {"x", -EINVAL}});
 }
 
 TEST(NumberParse, Ranges) {
     for (const auto &[text, result, low, high, port_result] :
          std::initializer_list<std::tuple<const char *, int, unsigned, unsigned, int>>{
-             {"5", 0, 5, 5, 0}, {"5-10", 0, 5, 10, 0}, {"10-5", 0, 10, 5, -EINVAL}, {"0-5", 0, 0, 5, -EINVAL},
-             {"1-65536", 0, 1, 65536, -EINVAL}, {"5-", -EINVAL, 0, 0, -EINVAL}, {"-5", -EINVAL, 0, 0, -EINVAL},
-             {"", -EINVAL, 0, 0, -EINVAL}, {"1-2-3", -EINVAL, 0, 0, -EINVAL}, {" -5", -EINVAL, 0, 0, -EINVAL}}) {
+             {"5", 0, 5, 5, 0},
+             {"5-10", 0, 5, 10, 0},
+             {"10-5", 0, 10, 5, -EINVAL},
+             {"0-5", 0, 0, 5, -EINVAL},
+             {"1-65536", 0, 1, 65536, -EINVAL},
+             {"5-", -EINVAL, 0, 0, -EINVAL},
+             {"-5", -EINVAL, 0, 0, -EINVAL},
+             {"", -EINVAL, 0, 0, -EINVAL},
+             {"1-2-3", -EINVAL, 0, 0, -EINVAL},
+             {" -5", -EINVAL, 0, 0, -EINVAL}}) {
         unsigned lower = 0, upper = 0;
         uint16_t first, last;
         EXPECT_EQ(parse_range(text, &lower, &upper), result) << text;
@@ -117,16 +166,30 @@ TEST(NumberParse, Ranges) {
 }
 
 TEST(NumberParse, LoadAverages) {
-    expect_all<uint64_t>(parse_loadavg_fixed_point, {
-        {"1.50", 0, 2048 + 1024}, {"1.5", 0, 2048 + 1024}, {"0.05", 0, 103}, {"0.0", 0, 0}, {"0.99", 0, 2028},
-        {"1", -EINVAL}, {"1.", -EINVAL}, {".5", -EINVAL}, {"1.500", -ERANGE}, {"1.-5", -EINVAL}, {"1.5.0", -EINVAL},
-        {"9007199254740991.00", 0, UINT64_MAX - 2047}, {"9007199254740992.00", -ERANGE}});
+    expect_all<uint64_t>(parse_loadavg_fixed_point, {{"1.50", 0, 2048 + 1024},
+                                                     {"1.5", 0, 2048 + 1024},
+                                                     {"0.05", 0, 103},
+                                                     {"0.0", 0, 0},
+                                                     {"0.99", 0, 2028},
+                                                     {"1", -EINVAL},
+                                                     {"1.", -EINVAL},
+                                                     {".5", -EINVAL},
+                                                     {"1.500", -ERANGE},
+                                                     {"1.-5", -EINVAL},
+                                                     {"1.5.0", -EINVAL},
+                                                     {"9007199254740991.00", 0, UINT64_MAX - 2047},
+                                                     {"9007199254740992.00", -ERANGE}});
 }
 
 TEST(NumberParse, FractionalPart) {
-    for (const auto &[text, digits, value, rest] : std::initializer_list<std::tuple<const char *, size_t, int, const char *>>{
-             {"5s", 3, 500, "s"}, {"1234567x", 3, 123, "x"}, {"1235", 3, 124, ""}, {"9996", 3, 1000, ""},
-             {"s", 3, -EINVAL, "s"}, {"5", 0, 1, ""}, {"", 0, 0, ""}}) {
+    for (const auto &[text, digits, value, rest] :
+         std::initializer_list<std::tuple<const char *, size_t, int, const char *>>{{"5s", 3, 500, "s"},
+                                                                                    {"1234567x", 3, 123, "x"},
+                                                                                    {"1235", 3, 124, ""},
+                                                                                    {"9996", 3, 1000, ""},
+                                                                                    {"s", 3, -EINVAL, "s"},
+                                                                                    {"5", 0, 1, ""},
+                                                                                    {"", 0, 0, ""}}) {
         const char *cursor = text;
         unsigned fraction = 0;
         EXPECT_EQ(parse_fractional_part_u(&cursor, digits, &fraction), value < 0 ? value : 0) << text;
@@ -139,13 +202,32 @@ TEST(NumberParse, Sizes) {
     const auto with = [](uint64_t base) {
         return [=](const char *text, uint64_t *ret) { return parse_size(text, base, ret); };
     };
-    expect_all<uint64_t>(with(1024), {
-        {"1G 512M", 0, 1610612736}, {"1.5G", 0, 1610612736}, {"512M 1G", -EINVAL}, {"1 2", -EINVAL}, {"1.5K", 0, 1536},
-        {" 4 K 3B", 0, 4099}, {"3B 2", 0, 5}, {"10.M", 0, 10485760}, {"0", 0, 0}, {"-1", -ERANGE}, {"", -EINVAL},
-        {"K", -EINVAL}, {"1X", -EINVAL}, {"1KB", -EINVAL}, {"1.1K", 0, 1126}, {"15E", 0, uint64_t(15) << 60}, {"16E", -ERANGE},
-        {"15.5E", -ERANGE}, {"18446744073709551615", 0, UINT64_MAX}, {"18446744073709551616", -ERANGE},
-        {"18446744073709551615.5K", -ERANGE}, {"18446744073709551615.5", -ERANGE}, {"15E 1023P 1024T", -ERANGE}});
-    expect_all<uint64_t>(with(1000), {{"1.5K", 0, 1500}, {"1.001K", 0, 1001}, {"2.3M", 0, 2300000}, {"1E", 0, 1000000000000000000}});
+    expect_all<uint64_t>(with(1024), {{"1G 512M", 0, 1610612736},
+                                      {"1.5G", 0, 1610612736},
+                                      {"512M 1G", -EINVAL},
+                                      {"1 2", -EINVAL},
+                                      {"1.5K", 0, 1536},
+                                      {" 4 K 3B", 0, 4099},
+                                      {"3B 2", 0, 5},
+                                      {"10.M", 0, 10485760},
+                                      {"0", 0, 0},
+                                      {"-1", -ERANGE},
+                                      {"", -EINVAL},
+                                      {"K", -EINVAL},
+                                      {"1X", -EINVAL},
+                                      {"1KB", -EINVAL},
+                                      {"1.1K", 0, 1126},
+                                      {"15E", 0, uint64_t(15) << 60},
+                                      {"16E", -ERANGE},
+                                      {"15.5E", -ERANGE},
+                                      {"18446744073709551615", 0, UINT64_MAX},
+                                      {"18446744073709551616", -ERANGE},
+                                      {"18446744073709551615.5K", -ERANGE},
+                                      {"18446744073709551615.5", -ERANGE},
+                                      {"15E 1023P 1024T", -ERANGE}});
+    expect_all<uint64_t>(
+        with(1000),
+        {{"1.5K", 0, 1500}, {"1.001K", 0, 1001}, {"2.3M", 0, 2300000}, {"1E", 0, 1000000000000000000}});
     EXPECT_DEATH(parse_size("1", 10, nullptr), "");
 }
 
@@ -185,12 +267,20 @@ TEST(NumberParse, Shares) {
 }
 
 TEST(NumberParse, FormattedBytes) {
-    for (const auto &[bytes, flags, text] : std::initializer_list<std::tuple<uint64_t, unsigned, const char *>>{
-             {1536, FORMAT_BYTES_IEC | FORMAT_BYTES_TENTHS, "1.5K"}, {1536, FORMAT_BYTES_IEC, "1K"},
-             {1536, FORMAT_BYTES_TENTHS, "1.5K"}, {999, FORMAT_BYTES_SUFFIX_B, "999B"}, {999, 0, "999"}, {0, 0, "0"},
-             {1000, 0, "1K"}, {1023, FORMAT_BYTES_IEC, "1023"}, {uint64_t(1) << 20, FORMAT_BYTES_IEC, "1M"},
+    for (const auto &[bytes, flags, text] :
+         std::initializer_list<std::tuple<uint64_t, unsigned, const char *>>{
+             {1536, FORMAT_BYTES_IEC | FORMAT_BYTES_TENTHS, "1.5K"},
+             {1536, FORMAT_BYTES_IEC, "1K"},
+             {1536, FORMAT_BYTES_TENTHS, "1.5K"},
+             {999, FORMAT_BYTES_SUFFIX_B, "999B"},
+             {999, 0, "999"},
+             {0, 0, "0"},
+             {1000, 0, "1K"},
+             {1023, FORMAT_BYTES_IEC, "1023"},
+             {uint64_t(1) << 20, FORMAT_BYTES_IEC, "1M"},
              {(uint64_t(1) << 20) - 1, FORMAT_BYTES_IEC | FORMAT_BYTES_TENTHS, "1023.9K"},
-             {UINT64_MAX - 1, FORMAT_BYTES_IEC | FORMAT_BYTES_TENTHS, "15.9E"}, {UINT64_MAX - 1, 0, "18E"}}) {
+             {UINT64_MAX - 1, FORMAT_BYTES_IEC | FORMAT_BYTES_TENTHS, "15.9E"},
+             {UINT64_MAX - 1, 0, "18E"}}) {
         char buffer[FORMAT_BYTES_MAX];
         EXPECT_STREQ(format_bytes_full(buffer, sizeof(buffer), bytes, FormatBytesFlags(flags)), text);
     }
@@ -207,7 +297,8 @@ TEST(NumberParse, InterfaceNames) {
     EXPECT_EQ(format_ifname_full(INT_MAX, {}, name), -ENXIO);
     EXPECT_EQ(format_ifname_full(INT_MAX, FORMAT_IFNAME_FALLBACK_INDEX, name), 0);
     EXPECT_STREQ(name, "2147483647");
-    EXPECT_EQ(format_ifname_full(INT_MAX, FORMAT_IFNAME_FALLBACK_INDEX | FORMAT_IFNAME_FALLBACK_PERCENT, name), 0);
+    EXPECT_EQ(
+        format_ifname_full(INT_MAX, FORMAT_IFNAME_FALLBACK_INDEX | FORMAT_IFNAME_FALLBACK_PERCENT, name), 0);
     EXPECT_STREQ(name, "%2147483647");
 }
 

@@ -29,9 +29,16 @@ TEST(KernelNames, BothWays) {
 }
 
 TEST(KernelNames, KnownNumbersAndAliases) {
-    for (const auto &[name, family] : std::initializer_list<std::pair<const char *, int>>{
-             {"AF_INET", AF_INET}, {"af_inet6", AF_INET6}, {"AF_LOCAL", AF_UNIX}, {"AF_FILE", AF_UNIX},
-             {"AF_ROUTE", AF_NETLINK}, {"AF_VSOCK", AF_VSOCK}, {"AF_MCTP", 45}, {"AF_IN", -EINVAL}, {"", -EINVAL}})
+    for (const auto &[name, family] :
+         std::initializer_list<std::pair<const char *, int>>{{"AF_INET", AF_INET},
+                                                             {"af_inet6", AF_INET6},
+                                                             {"AF_LOCAL", AF_UNIX},
+                                                             {"AF_FILE", AF_UNIX},
+                                                             {"AF_ROUTE", AF_NETLINK},
+                                                             {"AF_VSOCK", AF_VSOCK},
+                                                             {"AF_MCTP", 45},
+                                                             {"AF_IN", -EINVAL},
+                                                             {"", -EINVAL}})
         EXPECT_EQ(af_from_name(name), family) << name;
     EXPECT_STREQ(af_to_name(1), "AF_UNIX");
     EXPECT_STREQ(af_to_ipv4_ipv6(AF_INET6), "ipv6");
@@ -50,9 +57,17 @@ TEST(KernelNames, KnownNumbersAndAliases) {
 }
 
 TEST(Capabilities, OneByOne) {
-    for (const auto &[text, capability] : std::initializer_list<std::pair<const char *, int>>{
-             {"CAP_CHOWN", 0}, {"cap_chown", 0}, {"0", 0}, {"62", 62}, {"63", -EINVAL}, {"-1", -EINVAL},
-             {"99999999999", -EINVAL}, {"CAP_FOO", -EINVAL}, {"chown", -EINVAL}, {"", -EINVAL}})
+    for (const auto &[text, capability] :
+         std::initializer_list<std::pair<const char *, int>>{{"CAP_CHOWN", 0},
+                                                             {"cap_chown", 0},
+                                                             {"0", 0},
+                                                             {"62", 62},
+                                                             {"63", -EINVAL},
+                                                             {"-1", -EINVAL},
+                                                             {"99999999999", -EINVAL},
+                                                             {"CAP_FOO", -EINVAL},
+                                                             {"chown", -EINVAL},
+                                                             {"", -EINVAL}})
         EXPECT_EQ(capability_from_name(text), capability) << text;
     char buffer[CAPABILITY_TO_STRING_MAX];
     EXPECT_STREQ(capability_to_string(40, buffer), "cap_checkpoint_restore");
@@ -72,9 +87,13 @@ TEST(Capabilities, Sets) {
     EXPECT_EQ(capability_set_from_string("", &set), 1);
     EXPECT_EQ(set, 0u);
 
-    for (const auto &[mask, plain, negative] : std::initializer_list<std::tuple<uint64_t, const char *, const char *>>{
-             {0, "", ""}, {1 << 5 | 1, "cap_chown cap_kill", "cap_chown cap_kill"}, {all & ~(uint64_t(1) << 21), nullptr, "~cap_sys_admin"},
-             {all, nullptr, "~"}, {uint64_t(1) << 63, "", ""}}) {
+    for (const auto &[mask, plain, negative] :
+         std::initializer_list<std::tuple<uint64_t, const char *, const char *>>{
+             {0, "", ""},
+             {1 << 5 | 1, "cap_chown cap_kill", "cap_chown cap_kill"},
+             {all & ~(uint64_t(1) << 21), nullptr, "~cap_sys_admin"},
+             {all, nullptr, "~"},
+             {uint64_t(1) << 63, "", ""}}) {
         OwnedString text;
         EXPECT_EQ(capability_set_to_string(mask, Out(text)), 0);
         if (plain) {

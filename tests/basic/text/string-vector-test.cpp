@@ -63,7 +63,8 @@ TEST(StringVector, Searching) {
     EXPECT_GT(strv_compare(others, ab), 0);
 }
 
-// Every call that changes a vector: what it makes of "a, b", and that a failure leaves "a, b" and nothing else behind.
+// Every call that changes a vector: what it makes of "a, b", and that a failure leaves "a, b" and nothing
+// else behind.
 struct Change {
     const char *name;
     int (*change)(strv *vector);
@@ -78,22 +79,36 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         Change{"extend", [](strv *v) { return strv_extend(v, "c"); }, {"a", "b", "c"}},
         Change{"extend_nothing", [](strv *v) { return strv_extend(v, nullptr); }, {"a", "b"}},
-        Change{"consume", [](strv *v) { char *c = strdup("c"); return c ? strv_consume(v, c) : -ENOMEM; }, {"a", "b", "c"}},
-        Change{"consume_pair", [](strv *v) { char *c = strdup("c"); return c ? strv_consume_pair(v, c, nullptr) : -ENOMEM; }, {"a", "b", "c"}},
+        Change{"consume",
+               [](strv *v) {
+                   char *c = strdup("c");
+                   return c ? strv_consume(v, c) : -ENOMEM;
+               },
+               {"a", "b", "c"}},
+        Change{"consume_pair",
+               [](strv *v) {
+                   char *c = strdup("c");
+                   return c ? strv_consume_pair(v, c, nullptr) : -ENOMEM;
+               },
+               {"a", "b", "c"}},
         Change{"assignment", [](strv *v) { return strv_extend_assignment(v, "N", "1"); }, {"a", "b", "N=1"}},
         Change{"extend_n", [](strv *v) { return strv_extend_n(v, "x", 3); }, {"a", "b", "x", "x", "x"}},
-        Change{"extend_strv", [](strv *v) { return strv_extend_strv(v, more, false); }, {"a", "b", "b", "c", "c"}},
+        Change{"extend_strv",
+               [](strv *v) { return strv_extend_strv(v, more, false); },
+               {"a", "b", "b", "c", "c"}},
         Change{"extend_filtered", [](strv *v) { return strv_extend_strv(v, more, true); }, {"a", "b", "c"}},
         Change{"extend_itself", [](strv *v) { return strv_extend_strv(v, *v, false); }, {"a", "b", "a", "b"}},
         Change{"prepend", [](strv *v) { return strv_prepend(v, "x"); }, {"x", "a", "b"}},
         Change{"extend_front", [](strv *v) { return strv_extend_front(v, "x"); }, {"x", "a", "b"}},
-        Change{"insert", [](strv *v) {
+        Change{"insert",
+               [](strv *v) {
                    char *x = strdup("x");
                    const int r = x ? strv_insert(v, 1, x) : -ENOMEM;
                    if (r < 0)
                        free(x);
                    return r;
-               }, {"a", "x", "b"}}),
+               },
+               {"a", "x", "b"}}),
     [](const auto &info) { return info.param.name; });
 
 TEST_P(ChangedVector, WholeOrNotAtAll) {
@@ -164,12 +179,16 @@ TEST(PackedList, BothWays) {
         bool drop;
         Strings words;
     } cases[] = {
-        {string("a\0\0\0", 4), false, {"a", "", ""}}, {string("a\0\0\0", 4), true, {"a"}},
-        {string("a\0\0b", 4), true, {"a", "", "b"}},  {"", false, {}},
-        {string("\0", 1), true, {}},                  {"a", false, {"a"}},
+        {string("a\0\0\0", 4), false, {"a", "", ""}},
+        {string("a\0\0\0", 4), true, {"a"}},
+        {string("a\0\0b", 4), true, {"a", "", "b"}},
+        {"", false, {}},
+        {string("\0", 1), true, {}},
+        {"a", false, {"a"}},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(strings_of(OwnedStrings(strv_parse_nulstr_full(c.bytes.data(), c.bytes.size(), c.drop))), c.words);
+        EXPECT_EQ(strings_of(OwnedStrings(strv_parse_nulstr_full(c.bytes.data(), c.bytes.size(), c.drop))),
+                  c.words);
 }
 
 } // namespace

@@ -35,13 +35,12 @@ TEST(TextEdit, NewTexts) {
 }
 
 TEST(TextEdit, Replacing) {
-    for (const auto &[text, old_text, new_text, result] : std::initializer_list<const char *[4]>{
-             {"aXbXc", "X", "--", "a--b--c"},
-             {"XX", "X", "", ""},
-             {"aaa", "aa", "b", "ba"},
-             {"abc", "", "x", "abc"},
-             {"abc", "abcd", "x", "abc"},
-             {nullptr, "a", "b", "(null)"}})
+    for (const auto &[text, old_text, new_text, result] : std::initializer_list<const char *[4]> {
+             {"aXbXc", "X", "--", "a--b--c"}, {"XX", "X", "", ""}, {"aaa", "aa", "b", "ba"},
+                 {"abc", "", "x", "abc"}, {"abc", "abcd", "x", "abc"}, {
+                 nullptr, "a", "b", "(null)"
+             }
+         })
         EXPECT_EQ(text_of(strreplace(text, old_text, new_text)), result) << result;
 }
 
@@ -60,13 +59,18 @@ TEST(TextEdit, BytesToText) {
         size_t length;
         const char *results[3]; // refuse, allow, require
     } cases[] = {
-        {"ab\0", 3, {nullptr, "ab", "ab"}}, {"ab", 2, {"ab", "ab", nullptr}}, {"a\0b", 3, {nullptr, nullptr, nullptr}},
-        {"", 0, {"", "", nullptr}},         {"\0", 1, {nullptr, "", ""}},     {"\0\0", 2, {nullptr, nullptr, nullptr}},
+        {"ab\0", 3, {nullptr, "ab", "ab"}},
+        {"ab", 2, {"ab", "ab", nullptr}},
+        {"a\0b", 3, {nullptr, nullptr, nullptr}},
+        {"", 0, {"", "", nullptr}},
+        {"\0", 1, {nullptr, "", ""}},
+        {"\0\0", 2, {nullptr, nullptr, nullptr}},
     };
     for (const auto &c : cases)
         for (int mode = 0; mode < 3; mode++) {
             OwnedString text;
-            EXPECT_EQ(make_cstring(c.bytes, c.length, MakeCstringMode(mode), Out(text)), c.results[mode] ? 0 : -EINVAL);
+            EXPECT_EQ(make_cstring(c.bytes, c.length, MakeCstringMode(mode), Out(text)),
+                      c.results[mode] ? 0 : -EINVAL);
             EXPECT_STREQ(text.get(), c.results[mode]) << mode;
         }
     EXPECT_DEATH(make_cstring("", 0, _MAKE_CSTRING_MODE_MAX, nullptr), "");
@@ -107,8 +111,10 @@ TEST(TextEdit, AFailedAppendChangesNothing) {
             EXPECT_STREQ(text.get(), r < 0 ? "old" : done);
         }
     };
-    unchanged_unless([](char **text) { return strextend_with_separator(text, " ", "a", "b") ? 0 : -ENOMEM; }, "old a b");
-    unchanged_unless([](char **text) { return strextendn(text, "0123456789", 10) ? 0 : -ENOMEM; }, "old0123456789");
+    unchanged_unless([](char **text) { return strextend_with_separator(text, " ", "a", "b") ? 0 : -ENOMEM; },
+                     "old a b");
+    unchanged_unless([](char **text) { return strextendn(text, "0123456789", 10) ? 0 : -ENOMEM; },
+                     "old0123456789");
     unchanged_unless([](char **text) { return strextendf_with_separator(text, "+", "%i", 5); }, "old+5");
     unchanged_unless([](char **text) { return strgrowpad0(text, 100); }, "old");
     unchanged_unless([](char **text) { return free_and_strdup(text, "new") == 1 ? 0 : -ENOMEM; }, "new");
@@ -200,9 +206,15 @@ TEST(TextEdit, Comparing) {
 }
 
 TEST(TextEdit, EditDistance) {
-    for (const auto &[a, b, distance] : std::initializer_list<std::tuple<const char *, const char *, ssize_t>>{
-             {"ab", "ba", 1}, {"flaw", "lawn", 2}, {nullptr, "abc", 3}, {"", nullptr, 0}, {"kitten", "sitting", 3},
-             {"ca", "abc", 3}, {"restart", "restrat", 1}, {"a", "b", 1}}) {
+    for (const auto &[a, b, distance] :
+         std::initializer_list<std::tuple<const char *, const char *, ssize_t>>{{"ab", "ba", 1},
+                                                                                {"flaw", "lawn", 2},
+                                                                                {nullptr, "abc", 3},
+                                                                                {"", nullptr, 0},
+                                                                                {"kitten", "sitting", 3},
+                                                                                {"ca", "abc", 3},
+                                                                                {"restart", "restrat", 1},
+                                                                                {"a", "b", 1}}) {
         EXPECT_EQ(strlevenshtein(a, b), distance) << or_empty(a) << " " << or_empty(b);
         EXPECT_EQ(strlevenshtein(b, a), distance) << or_empty(b) << " " << or_empty(a);
     }
@@ -231,17 +243,30 @@ TEST(TextEdit, Versions) {
 }
 
 TEST(TextEdit, Lines) {
-    for (const auto &[text, index, line, more] : std::initializer_list<std::tuple<const char *, size_t, const char *, int>>{
-             {"a\nb", 0, "a", 1}, {"a\nb", 1, "b", 0}, {"a\nb", 2, "", 0},  {"a\nb", 3, "", 0},
-             {"a\n", 0, "a", 0},  {"a\n", 1, "", 0},   {"a", 0, nullptr, 0}, {"a", 1, "", 0},
-             {"\n\nc\n", 1, "", 1}, {"\n\nc\n", 2, "c", 0}}) {
+    for (const auto &[text, index, line, more] :
+         std::initializer_list<std::tuple<const char *, size_t, const char *, int>>{{"a\nb", 0, "a", 1},
+                                                                                    {"a\nb", 1, "b", 0},
+                                                                                    {"a\nb", 2, "", 0},
+                                                                                    {"a\nb", 3, "", 0},
+                                                                                    {"a\n", 0, "a", 0},
+                                                                                    {"a\n", 1, "", 0},
+                                                                                    {"a", 0, nullptr, 0},
+                                                                                    {"a", 1, "", 0},
+                                                                                    {"\n\nc\n", 1, "", 1},
+                                                                                    {"\n\nc\n", 2, "c", 0}}) {
         OwnedString found;
         EXPECT_EQ(string_extract_line(text, index, Out(found)), more) << text << index;
         EXPECT_STREQ(found.get(), line) << text << index;
     }
-    for (const auto &[text, max, kept, cut] : std::initializer_list<std::tuple<const char *, size_t, const char *, int>>{
-             {"a\n\nb", 2, "a", 1}, {"a\n", 5, "a", 0}, {"a\nb", 2, "a\nb", 0}, {"a\nb", 1, "a", 1},
-             {"a", 0, "", 1},       {"\n\n", 1, "", 0}, {"a\n\nb\n", 3, "a\n\nb", 0}}) {
+    for (const auto &[text, max, kept, cut] :
+         std::initializer_list<std::tuple<const char *, size_t, const char *, int>>{
+             {"a\n\nb", 2, "a", 1},
+             {"a\n", 5, "a", 0},
+             {"a\nb", 2, "a\nb", 0},
+             {"a\nb", 1, "a", 1},
+             {"a", 0, "", 1},
+             {"\n\n", 1, "", 0},
+             {"a\n\nb\n", 3, "a\n\nb", 0}}) {
         OwnedString shorter;
         EXPECT_EQ(string_truncate_lines(text, max, Out(shorter)), cut) << text << max;
         EXPECT_STREQ(shorter.get(), kept) << text << max;

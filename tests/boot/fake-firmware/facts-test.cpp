@@ -40,10 +40,12 @@ TEST(SecureBoot, IsToldByTheVariables) {
         stub_log_level = STUB_LOG_DEBUG;
         firmware.variables = variables;
         EXPECT_EQ(stub_secure_boot_state(), expected) << name;
-        EXPECT_EQ(firmware.console,
-                  expected == SECURE_BOOT_ENABLED ? "EFI stub: UEFI Secure Boot is enabled.\r\n"
-                  : expected == SECURE_BOOT_UNDETERMINED
-                  ? "EFI stub: ERROR: Could not determine UEFI Secure Boot status.\r\n" : "") << name;
+        EXPECT_EQ(firmware.console, expected == SECURE_BOOT_ENABLED
+                                        ? "EFI stub: UEFI Secure Boot is enabled.\r\n"
+                                    : expected == SECURE_BOOT_UNDETERMINED
+                                        ? "EFI stub: ERROR: Could not determine UEFI Secure Boot status.\r\n"
+                                        : "")
+            << name;
     }
 }
 
@@ -63,7 +65,8 @@ constexpr Guid SEED{0x1ce1e5bc, 0x7ceb, 0x42f2, {0x81, 0xe5, 0x8a, 0xad, 0xf1, 0
 struct Rng {
     EfiRng protocol{nullptr, generate};
     EfiStatus raw = EFI_SUCCESS, standard = EFI_SUCCESS;
-    static FIRMWARE_CALL EfiStatus generate(EfiRng *protocol, const Guid *algorithm, size_t size, uint8_t *buffer) {
+    static FIRMWARE_CALL EfiStatus generate(EfiRng *protocol, const Guid *algorithm, size_t size,
+                                            uint8_t *buffer) {
         const auto &rng = *reinterpret_cast<Rng *>(protocol);
         EXPECT_TRUE(!algorithm || *algorithm == EfiRng::RAW_ALGORITHM);
         memset(buffer, algorithm ? 'R' : 'S', size);
@@ -90,14 +93,15 @@ TEST(RandomSeed, JoinsItsSources) {
         {"all", true, 0, 0, "variable", 5, "", raw + "variable" + "ooooo"},
         {"broken generator", true, EFI_DEVICE_ERROR, 0, "variable", 5, "", "variableooooo"},
         {"variable that stays", true, 0, 0, "variable", 5, "SetVariable", raw + "ooooo"},
-        {"only the old one", true, EFI_DEVICE_ERROR, 0, "", 5, "",
-         "", "Failed to obtain seed from EFI_RNG_PROTOCOL or EFI variable"},
+        {"only the old one", true, EFI_DEVICE_ERROR, 0, "", 5, "", "",
+         "Failed to obtain seed from EFI_RNG_PROTOCOL or EFI variable"},
         {"huge old one", true, 0, 0, "", 600, "", raw},
         {"no memory", true, 0, 0, "", 5, "AllocatePool", "", "Failed to allocate memory for RNG seed."},
-        {"no table", true, 0, 0, "", 5, "InstallConfigurationTable",
-         "", "Failed to obtain seed from EFI_RNG_PROTOCOL or EFI variable"},
+        {"no table", true, 0, 0, "", 5, "InstallConfigurationTable", "",
+         "Failed to obtain seed from EFI_RNG_PROTOCOL or EFI variable"},
     };
-    for (const auto &[name, has_rng, raw_status, standard_status, variable, old_size, failing, expected, complaint] : cases) {
+    for (const auto &[name, has_rng, raw_status, standard_status, variable, old_size, failing, expected,
+                      complaint] : cases) {
         FakeFirmware firmware;
         Rng rng{.raw = raw_status, .standard = standard_status};
         if (has_rng)
@@ -125,8 +129,10 @@ TEST(RandomSeed, JoinsItsSources) {
         }
         EXPECT_EQ(firmware.blocks_in_use(), table ? old_size > 512 ? 2u : 1u : 0u) << name;
         EXPECT_NE(firmware.console.find(complaint), std::string::npos) << name;
-        EXPECT_EQ(firmware.console.find("WARNING: Retaining bootloader-supplied seed only") != std::string::npos,
-                  *complaint != 0) << name;
+        EXPECT_EQ(firmware.console.find("WARNING: Retaining bootloader-supplied seed only") !=
+                      std::string::npos,
+                  *complaint != 0)
+            << name;
     }
 }
 
@@ -145,14 +151,17 @@ constexpr Guid CC_FINAL{0xdd4a4648, 0x2de7, 0x4665, {0x96, 0x4d, 0x21, 0xd9, 0xe
 constexpr uint16_t SHA1 = 4, SHA256 = 11;
 
 std::string spec_id_event() {
-    const std::string data = "Spec ID Event03\0"s + words(0, 0x02000200, 2) + halves(SHA1, 20) + halves(SHA256, 32) + "\0"s;
+    const std::string data =
+        "Spec ID Event03\0"s + words(0, 0x02000200, 2) + halves(SHA1, 20) + halves(SHA256, 32) + "\0"s;
     return words(0, 3) + std::string(20, 0) + words(data.size()) + data;
 }
 std::string agile_event(const std::string &data, uint16_t second = SHA256) {
-    return words(1, 8, 2) + halves(SHA1, 0).substr(0, 2) + std::string(20, '1') + halves(second, 0).substr(0, 2) +
-        std::string(32, '2') + words(data.size()) + data;
+    return words(1, 8, 2) + halves(SHA1, 0).substr(0, 2) + std::string(20, '1') +
+           halves(second, 0).substr(0, 2) + std::string(32, '2') + words(data.size()) + data;
 }
-std::string old_event(const std::string &data) { return words(1, 8) + std::string(20, '1') + words(data.size()) + data; }
+std::string old_event(const std::string &data) {
+    return words(1, 8) + std::string(20, '1') + words(data.size()) + data;
+}
 
 struct EventLog {
     EfiTcg2 chip{nullptr, get<EfiTcg2>, nullptr};
@@ -161,7 +170,8 @@ struct EventLog {
     static inline size_t last_size; // 0: no last entry
 
     template <typename Protocol>
-    static FIRMWARE_CALL EfiStatus get(Protocol *, uint32_t format, uint64_t *first, uint64_t *last, uint8_t *truncated) {
+    static FIRMWARE_CALL EfiStatus get(Protocol *, uint32_t format, uint64_t *first, uint64_t *last,
+                                       uint8_t *truncated) {
         const std::string &log = format == TCG_EVENT_LOG_FORMAT_2 ? agile : old;
         *truncated = 0;
         *first = log.empty() ? 0 : address_of(log.data());
@@ -173,7 +183,8 @@ struct EventLog {
 TEST(TpmLog, IsSavedWithTheSizeOfTheFinalEvents) {
     const std::string agile = spec_id_event() + agile_event("one") + agile_event("last one");
     const std::string old = old_event("one") + old_event("last one");
-    const std::string final_events = words(1, 0, 2, 0) + agile_event("abc") + agile_event("") + agile_event("not counted");
+    const std::string final_events =
+        words(1, 0, 2, 0) + agile_event("abc") + agile_event("") + agile_event("not counted");
     const std::string odd_events = words(1, 0, 2, 0) + agile_event("abc") + agile_event("", 99);
     const struct {
         const char *name;
@@ -185,10 +196,10 @@ TEST(TpmLog, IsSavedWithTheSizeOfTheFinalEvents) {
     } cases[] = {
         {"agile", agile, old, agile_event("last one").size(), true, TCG2_FINAL, final_events,
          words(agile.size(), 2 * agile_event("").size() + 3) + "\2" + agile},
-        {"agile, without final events", agile, old, agile_event("last one").size(), true, CC_FINAL, final_events,
-         words(agile.size(), 0) + "\2" + agile},
-        {"unknown digest ends the final events", agile, old, agile_event("last one").size(), true, TCG2_FINAL, odd_events,
-         words(agile.size(), agile_event("abc").size()) + "\2" + agile},
+        {"agile, without final events", agile, old, agile_event("last one").size(), true, CC_FINAL,
+         final_events, words(agile.size(), 0) + "\2" + agile},
+        {"unknown digest ends the final events", agile, old, agile_event("last one").size(), true, TCG2_FINAL,
+         odd_events, words(agile.size(), agile_event("abc").size()) + "\2" + agile},
         {"only the old format", "", old, old_event("last one").size(), true, TCG2_FINAL, final_events,
          words(old.size(), 0) + "\1" + old},
         {"confidential", agile, old, agile_event("last one").size(), false, CC_FINAL, final_events,
@@ -200,7 +211,8 @@ TEST(TpmLog, IsSavedWithTheSizeOfTheFinalEvents) {
         FakeFirmware firmware;
         EventLog log;
         EventLog::agile = agile_log, EventLog::old = old_log, EventLog::last_size = last_size;
-        firmware.protocols = chip ? ByGuid{offer(log.chip), offer(log.confidential)} : ByGuid{offer(log.confidential)};
+        firmware.protocols =
+            chip ? ByGuid{offer(log.chip), offer(log.confidential)} : ByGuid{offer(log.confidential)};
         firmware.add_table(final_guid, const_cast<char *>(final.data()));
         stub_tpm_log_save();
         const auto *table = static_cast<const char *>(firmware.find_table(LOG_TABLE));
@@ -210,7 +222,8 @@ TEST(TpmLog, IsSavedWithTheSizeOfTheFinalEvents) {
         firmware.add_table(LOG_TABLE, nullptr);
         firmware.fail("AllocatePool", EFI_OUT_OF_RESOURCES);
         stub_tpm_log_save();
-        EXPECT_EQ(firmware.console, expected.empty() ? "" : "EFI stub: ERROR: Unable to allocate memory for event log\r\n");
+        EXPECT_EQ(firmware.console,
+                  expected.empty() ? "" : "EFI stub: ERROR: Unable to allocate memory for event log\r\n");
     }
     FakeFirmware firmware;
     stub_tpm_log_save();
@@ -220,12 +233,15 @@ TEST(TpmLog, IsSavedWithTheSizeOfTheFinalEvents) {
 struct Smbios {
     EfiSmbios protocol{nullptr, nullptr, nullptr, next};
     static inline std::string record;
-    static FIRMWARE_CALL EfiStatus next(EfiSmbios *, uint16_t *handle, uint8_t *type, SmbiosRecord **ret, EfiHandle *) {
+    static FIRMWARE_CALL EfiStatus next(EfiSmbios *, uint16_t *handle, uint8_t *type, SmbiosRecord **ret,
+                                        EfiHandle *) {
         EXPECT_EQ(*handle, 0xfffe);
         *ret = reinterpret_cast<SmbiosRecord *>(record.data());
         return *type == record[0] ? EFI_SUCCESS : EFI_NOT_FOUND;
     }
-    static void set(uint8_t name_index) { record = "\1\6\0\0\1"s + static_cast<char>(name_index) + "Maker\0MacBookPro14,3\0\0"s; }
+    static void set(uint8_t name_index) {
+        record = "\1\6\0\0\1"s + static_cast<char>(name_index) + "Maker\0MacBookPro14,3\0\0"s;
+    }
 };
 
 TEST(MachineIdentity, FindsTheStringThatARecordNames) {
@@ -233,11 +249,13 @@ TEST(MachineIdentity, FindsTheStringThatARecordNames) {
     EXPECT_EQ(stub_smbios_record(SMBIOS_SYSTEM), nullptr);
     Smbios smbios;
     firmware.protocols.insert(offer(smbios.protocol));
-    const std::pair<int, std::string> cases[] = {{0, "Maker"}, {1, "Maker"}, {2, "MacBookPro14,3"}, {4, "none"}};
+    const std::pair<int, std::string> cases[] = {
+        {0, "Maker"}, {1, "Maker"}, {2, "MacBookPro14,3"}, {4, "none"}};
     for (const auto &[index, expected] : cases) {
         Smbios::set(static_cast<uint8_t>(index));
         const SmbiosRecord *record = stub_smbios_record(SMBIOS_SYSTEM);
-        const char *text = stub_smbios_string(record, reinterpret_cast<const uint8_t *>(record) + SMBIOS_SYSTEM_PRODUCT);
+        const char *text =
+            stub_smbios_string(record, reinterpret_cast<const uint8_t *>(record) + SMBIOS_SYSTEM_PRODUCT);
         EXPECT_EQ(text ? text : "none", expected);
     }
     EXPECT_EQ(stub_smbios_record(2), nullptr);
@@ -263,7 +281,9 @@ struct SetOs {
     AppleSetOs protocol{2, set_version, set_vendor};
     static inline std::string told;
     static inline EfiStatus status;
-    static FIRMWARE_CALL EfiStatus set_version(const char *version) { return told += version + "; "s, status; }
+    static FIRMWARE_CALL EfiStatus set_version(const char *version) {
+        return told += version + "; "s, status;
+    }
     static FIRMWARE_CALL EfiStatus set_vendor(const char *vendor) { return told += vendor + "; "s, status; }
 };
 
@@ -271,7 +291,8 @@ std::string describe_setup_data(const boot_params &parameters) {
     std::string text;
     for (uint64_t next = parameters.hdr.setup_data; next;) {
         const auto *node = at_address<setup_data_node>(next);
-        text += std::to_string(node->type) + ":" + std::string(reinterpret_cast<const char *>(node + 1), node->len) + " ";
+        text += std::to_string(node->type) + ":" +
+                std::string(reinterpret_cast<const char *>(node + 1), node->len) + " ";
         next = node->next;
     }
     return text;
@@ -290,7 +311,13 @@ TEST(VendorQuirks, DeviceProperties) {
         {"at once", u"Apple", 0x10000, {4}, 0, "5:pppp "},
         {"growing", u"Apple", 0x10000, {2, 4, 6}, 0, "5:pppppp "},
         {"none", u"Apple", 0x10000, {0}, 0, ""},
-        {"other version", u"Apple", 0x20000, {4}, 0, "", "EFI stub: ERROR: Unsupported properties proto version\r\n"},
+        {"other version",
+         u"Apple",
+         0x20000,
+         {4},
+         0,
+         "",
+         "EFI stub: ERROR: Unsupported properties proto version\r\n"},
         {"broken", u"Apple", 0x10000, {4}, EFI_DEVICE_ERROR, ""},
     };
     for (const auto &[name, vendor, version, sizes, status, expected, complaint] : cases) {
@@ -354,7 +381,8 @@ struct RomDevice {
         *static_cast<uint16_t *>(value) = static_cast<uint16_t>(0x8000 + offset);
         return reinterpret_cast<RomDevice *>(device)->unreadable == offset ? EFI_DEVICE_ERROR : EFI_SUCCESS;
     }
-    static FIRMWARE_CALL EfiStatus locate(EfiPciIo *device, uint64_t *segment, uint64_t *bus, uint64_t *number, uint64_t *function) {
+    static FIRMWARE_CALL EfiStatus locate(EfiPciIo *device, uint64_t *segment, uint64_t *bus,
+                                          uint64_t *number, uint64_t *function) {
         *segment = 1, *bus = 2, *number = 3, *function = 4;
         return reinterpret_cast<RomDevice *>(device)->location_status;
     }
@@ -378,7 +406,9 @@ TEST(OptionRoms, AreCapturedWhereUsable) {
         return "3:" + words(0x80028000, 0, size, 0, 1, 0, 2, 0, 3, 0, 4, 0) + image + " ";
     };
     EXPECT_EQ(describe_setup_data(parameters), "4: " + node(5, "first") + node(4, "last"));
-    EXPECT_EQ(firmware.console, "EFI stub: ERROR: Failed to read rom->vendor\r\nEFI stub: ERROR: Failed to read rom->devid\r\n");
+    EXPECT_EQ(
+        firmware.console,
+        "EFI stub: ERROR: Failed to read rom->vendor\r\nEFI stub: ERROR: Failed to read rom->devid\r\n");
     EXPECT_EQ(firmware.blocks_in_use(), 2u);
 }
 
@@ -389,10 +419,8 @@ TEST(PagingChoice, SwitchesWhenTheDepthIsAnother) {
         bool offered, used, unwanted;
         Switch expected;
     } cases[] = {
-        {false, false, false, Switch::None},
-        {true, false, false, Switch::Deeper},
-        {true, true, false, Switch::None},
-        {true, false, true, Switch::None},
+        {false, false, false, Switch::None},   {true, false, false, Switch::Deeper},
+        {true, true, false, Switch::None},     {true, false, true, Switch::None},
         {true, true, true, Switch::Shallower},
     };
     alignas(4096) static uint64_t top[512], below[512];
@@ -400,7 +428,8 @@ TEST(PagingChoice, SwitchesWhenTheDepthIsAnother) {
     below[5] = 0x1234;
     for (const auto &[offered, used, unwanted, expected] : cases) {
         FakeFirmware firmware;
-        machine = {.offers_five_levels = offered, .uses_five_levels = used, .top_table = address_of(top) | 0x18};
+        machine = {
+            .offers_five_levels = offered, .uses_five_levels = used, .top_table = address_of(top) | 0x18};
         stub_options.no5lvl = unwanted;
         EXPECT_EQ(efi_setup_5level_paging(), EFI_SUCCESS);
         EXPECT_EQ(firmware.blocks_in_use(), offered ? 1u : 0u);
@@ -415,7 +444,8 @@ TEST(PagingChoice, SwitchesWhenTheDepthIsAnother) {
         memcpy(&unpatched, paging_trampoline.code + paging_trampoline.patch_offset, 4);
         EXPECT_EQ(target, unpatched + machine.switched_with);
         EXPECT_EQ(memcmp(code, paging_trampoline.code, paging_trampoline.patch_offset), 0);
-        EXPECT_EQ(std::string(code + sizeof paging_trampoline.code, code + 4096), std::string(4096 - 102, '\x90'));
+        EXPECT_EQ(std::string(code + sizeof paging_trampoline.code, code + 4096),
+                  std::string(4096 - 102, '\x90'));
 
         const auto *table = at_address<uint64_t>(machine.switched_to);
         EXPECT_LT(machine.switched_to, 1ull << 32);

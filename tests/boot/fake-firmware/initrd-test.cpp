@@ -13,7 +13,8 @@ constexpr Guid INITRD_MEDIA{0x5568e427, 0x68fc, 0x4f3d, {0xac, 0x74, 0xca, 0x55,
 constexpr uint64_t SOFT = 0x7fffffff, HARD = ~0ull;
 
 std::string initrd_path() {
-    return std::string("\x04\x03\x14\0", 4) + std::string(reinterpret_cast<const char *>(&INITRD_MEDIA), sizeof(Guid));
+    return std::string("\x04\x03\x14\0", 4) +
+           std::string(reinterpret_cast<const char *>(&INITRD_MEDIA), sizeof(Guid));
 }
 
 // A boot loader that offers an initial RAM disk.
@@ -22,7 +23,8 @@ struct Loader {
     std::string content;
     EfiStatus size_status = EFI_BUFFER_TOO_SMALL, load_status = EFI_SUCCESS;
 
-    static FIRMWARE_CALL EfiStatus load(EfiLoadFile2 *protocol, EfiDevicePath *path, bool, size_t *size, void *buffer) {
+    static FIRMWARE_CALL EfiStatus load(EfiLoadFile2 *protocol, EfiDevicePath *path, bool, size_t *size,
+                                        void *buffer) {
         auto &loader = *reinterpret_cast<Loader *>(protocol);
         EXPECT_EQ(path->Type, DEVICE_PATH_END);
         if (*size < loader.content.size() || !buffer) {
@@ -56,7 +58,7 @@ struct Converter {
     static std::string file_node(const std::u16string &name) {
         const size_t length = 4 + name.size() * 2;
         return std::string{4, 4, static_cast<char>(length), static_cast<char>(length >> 8)} +
-            std::string(reinterpret_cast<const char *>(name.data()), name.size() * 2);
+               std::string(reinterpret_cast<const char *>(name.data()), name.size() * 2);
     }
 };
 
@@ -145,7 +147,8 @@ TEST_F(Initrd, NamesThatFillTheirBuffer) {
 
     Converter::tail = std::string("\x01\x02\x04\0", 4);
     EXPECT_EQ(load(), "failed 1");
-    EXPECT_NE(firmware.console.find("WARNING: Unexpected device path node type: (1, 2)\r\n"), std::string::npos);
+    EXPECT_NE(firmware.console.find("WARNING: Unexpected device path node type: (1, 2)\r\n"),
+              std::string::npos);
 }
 
 TEST_F(Initrd, ReadsInPieces) {
@@ -167,7 +170,9 @@ TEST_F(Initrd, FilesThatDontFitOrEndEarly) {
     own.missing_bytes = 0;
     EXPECT_EQ(firmware.blocks_in_use(), 0u);
     EXPECT_NE(firmware.console.find("ERROR: Failed to read file\r\nEFI stub: ERROR: Failed to load initrd: "
-                                    "0x8000000000000001\r\n"), std::string::npos) << firmware.console;
+                                    "0x8000000000000001\r\n"),
+              std::string::npos)
+        << firmware.console;
     EXPECT_NE(firmware.console.find("ERROR: Failed to allocate memory for files\r\n"), std::string::npos);
 
     firmware.no_memory_below = SOFT + 1;
@@ -222,10 +227,11 @@ struct Measurer {
     static inline EfiStatus status, map_status;
 
     template <typename Protocol>
-    static FIRMWARE_CALL EfiStatus measure(Protocol *, uint64_t flags, uint64_t address, uint64_t size, EfiMeasurementEvent *event) {
+    static FIRMWARE_CALL EfiStatus measure(Protocol *, uint64_t flags, uint64_t address, uint64_t size,
+                                           EfiMeasurementEvent *event) {
         EXPECT_EQ(flags, 0u);
         measured += std::string(reinterpret_cast<char *>(address), size) + "|" +
-            std::string(reinterpret_cast<char *>(event), event->Size);
+                    std::string(reinterpret_cast<char *>(event), event->Size);
         return status;
     }
     static FIRMWARE_CALL EfiStatus map(EfiCcMeasurement *, uint32_t pcr, uint32_t *ret) {
@@ -239,7 +245,8 @@ TEST_F(Initrd, IsMeasured) {
     set_options(u"initrd=a.img");
     using namespace std::string_literals;
     const auto record = [](char index) {
-        return "first |\x27\0\0\0\x0e\0\0\0\x01\0"s + index + "\0\0\0\x06\0\0\0\xec\x22\x3b\x8f\x0d\0\0\0Linux initrd\0"s;
+        return "first |\x27\0\0\0\x0e\0\0\0\x01\0"s + index +
+               "\0\0\0\x06\0\0\0\xec\x22\x3b\x8f\x0d\0\0\0Linux initrd\0"s;
     };
     const std::string done = "Measured initrd data into PCR 9\r\n";
     const struct {
@@ -251,9 +258,17 @@ TEST_F(Initrd, IsMeasured) {
         {"chip", {offer(measurer.chip), offer(measurer.confidential)}, 0, 0, record(9), done},
         {"confidential", {offer(measurer.confidential)}, 0, 0, record(109), done},
         {"none", {}, 0, 0, "", ""},
-        {"refused", {offer(measurer.chip)}, EFI_DEVICE_ERROR, 0, record(9),
+        {"refused",
+         {offer(measurer.chip)},
+         EFI_DEVICE_ERROR,
+         0,
+         record(9),
          "WARNING: Failed to measure data for event 0: 0x8000000000000007\r\n"},
-        {"no register", {offer(measurer.confidential)}, 0, EFI_UNSUPPORTED, "",
+        {"no register",
+         {offer(measurer.confidential)},
+         0,
+         EFI_UNSUPPORTED,
+         "",
          "WARNING: Failed to measure data for event 0: 0x8000000000000003\r\n"},
     };
     for (const auto &[name, protocols, status, map_status, measured, message] : cases) {
@@ -263,8 +278,9 @@ TEST_F(Initrd, IsMeasured) {
         Measurer::status = status, Measurer::map_status = map_status;
         EXPECT_EQ(load(), "first ") << name;
         EXPECT_EQ(Measurer::measured, measured) << name;
-        EXPECT_EQ(firmware.console,
-                  "EFI stub: Loaded initrd from command line option\r\n" + (message.empty() ? "" : "EFI stub: " + message)) << name;
+        EXPECT_EQ(firmware.console, "EFI stub: Loaded initrd from command line option\r\n" +
+                                        (message.empty() ? "" : "EFI stub: " + message))
+            << name;
     }
 }
 

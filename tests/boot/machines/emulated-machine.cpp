@@ -15,7 +15,8 @@
 namespace {
 
 constexpr char EMULATOR[] = "/usr/bin/qemu-system-x86_64";
-constexpr char UEFI_CODE[] = "/usr/share/OVMF/OVMF_CODE_4M.fd", UEFI_VARIABLES[] = "/usr/share/OVMF/OVMF_VARS_4M.fd";
+constexpr char UEFI_CODE[] = "/usr/share/OVMF/OVMF_CODE_4M.fd",
+               UEFI_VARIABLES[] = "/usr/share/OVMF/OVMF_VARS_4M.fd";
 constexpr double TIME_OUT = 100; // seconds
 
 double now() {
@@ -26,16 +27,30 @@ double now() {
 
 std::vector<std::string> arguments_for(const MachineSetup &setup, const std::string &monitor) {
     // The hardware's own virtualisation is slower for boots of a second, and not every machine has it.
-    std::vector<std::string> arguments{
-        EMULATOR, "-accel", "tcg", "-cpu", setup.processor, "-m", setup.memory, "-nodefaults", "-display", "none",
-        "-no-reboot", "-serial", "stdio", "-monitor", "unix:" + monitor + ",server=on,wait=off",
-        "-device", "isa-debug-exit,iobase=0xf4,iosize=4"};
+    std::vector<std::string> arguments{EMULATOR,
+                                       "-accel",
+                                       "tcg",
+                                       "-cpu",
+                                       setup.processor,
+                                       "-m",
+                                       setup.memory,
+                                       "-nodefaults",
+                                       "-display",
+                                       "none",
+                                       "-no-reboot",
+                                       "-serial",
+                                       "stdio",
+                                       "-monitor",
+                                       "unix:" + monitor + ",server=on,wait=off",
+                                       "-device",
+                                       "isa-debug-exit,iobase=0xf4,iosize=4"};
     if (!setup.image.empty())
-        arguments.insert(arguments.end(), {"-kernel", built_image(setup.image), "-append", setup.command_line});
+        arguments.insert(arguments.end(),
+                         {"-kernel", built_image(setup.image), "-append", setup.command_line});
     if (setup.firmware == Firmware::Uefi)
         arguments.insert(arguments.end(),
-                         {"-drive", std::string("if=pflash,format=raw,readonly=on,file=") + UEFI_CODE, "-drive",
-                          std::string("if=pflash,format=raw,snapshot=on,file=") + UEFI_VARIABLES});
+                         {"-drive", std::string("if=pflash,format=raw,readonly=on,file=") + UEFI_CODE,
+                          "-drive", std::string("if=pflash,format=raw,snapshot=on,file=") + UEFI_VARIABLES});
     arguments.insert(arguments.end(), setup.further_arguments.begin(), setup.further_arguments.end());
     return arguments;
 }

@@ -51,8 +51,9 @@ const Boot boots[] = {
      {.memory = "5000", .command_line = "memmap=4G$16M mem=0x102000000", .further_arguments = {"-smp", "2"}},
      {{"physical", "0x101000000"}, {"memory", "5000"}}},
     {"BiosMemoryInTwoNodes",
-     {.further_arguments = {"-object", "memory-backend-ram,id=a,size=64M", "-object", "memory-backend-ram,id=b,size=192M",
-                            "-numa", "node,memdev=a", "-numa", "node,memdev=b"}},
+     {.further_arguments = {"-object", "memory-backend-ram,id=a,size=64M", "-object",
+                            "memory-backend-ram,id=b,size=192M", "-numa", "node,memdev=a", "-numa",
+                            "node,memdev=b"}},
      {{"random", "yes"}}},
 
     // A payload that can't be compressed leaves the least room between what is read and what is written.
@@ -62,7 +63,11 @@ const Boot boots[] = {
     // The kernel acts as a boot loader that enters the image in every mode, loaded at an odd address.
     {"LongModeFourToFive",
      {.command_line = "no5lvl nokaslr chain=64 next=nokaslr", .further_arguments = {"-initrd", IMAGE}},
-     {{"chain", "64"}, {"levels", "5"}, {"physical", "0x5000000"}, {"acpi", "yes"}, {"command line", "nokaslr"}}},
+     {{"chain", "64"},
+      {"levels", "5"},
+      {"physical", "0x5000000"},
+      {"acpi", "yes"},
+      {"command line", "nokaslr"}}},
     {"LongModeFiveToFour",
      {.command_line = "nokaslr chain=64 next=no5lvl", .further_arguments = {"-initrd", IMAGE}},
      {{"chain", "64"}, {"levels", "4"}, {"random", "yes"}, {"command line", "no5lvl"}}},
@@ -98,14 +103,21 @@ const Boot boots[] = {
      {.firmware = UEFI,
       .image = "",
       .volume = {{"startup.nsh", "fs0:\r\nimage.efi initrd=\\first initrd=/folder/second\r\n"},
-                 {"image.efi", text_of_file(IMAGE)}, {"first", "one "}, {"folder/second", "two\n"}}},
+                 {"image.efi", text_of_file(IMAGE)},
+                 {"first", "one "},
+                 {"folder/second", "two\n"}}},
      {{"initrd", "8 one two"}, {"command line", "image.efi initrd=\\first initrd=/folder/second"}}},
     {"UefiHandover",
      {.firmware = UEFI,
       .image = "",
-      .volume = {{"EFI/BOOT/BOOTX64.EFI", text_of_file(HANDOVER_LOADER)}, {"bootimage", text_of_file(IMAGE)},
-                 {"options", "nokaslr handed over"}, {"initrd", "small disk\n"}}},
-     {{"levels", "5"}, {"random", "no"}, {"initrd", "11 small disk"}, {"command line", "nokaslr handed over"}}},
+      .volume = {{"EFI/BOOT/BOOTX64.EFI", text_of_file(HANDOVER_LOADER)},
+                 {"bootimage", text_of_file(IMAGE)},
+                 {"options", "nokaslr handed over"},
+                 {"initrd", "small disk\n"}}},
+     {{"levels", "5"},
+      {"random", "no"},
+      {"initrd", "11 small disk"},
+      {"command line", "nokaslr handed over"}}},
     {"UefiLargeKernel", {.firmware = UEFI, .image = "large-bootimage"}, {{"firmware", "EFI"}}},
 };
 
@@ -124,7 +136,8 @@ TEST_P(BootTest, TheKernelFinds) {
         EXPECT_THAT(reports, Contains(Pair(name, value))) << machine.output();
 }
 
-INSTANTIATE_TEST_SUITE_P(Machines, BootTest, testing::ValuesIn(boots), [](const auto &info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(Machines, BootTest, testing::ValuesIn(boots),
+                         [](const auto &info) { return info.param.name; });
 
 TEST(Measurement, ReachesTheSecurityChip) {
     std::string missing = missing_for(UEFI);
@@ -136,15 +149,18 @@ TEST(Measurement, ReachesTheSecurityChip) {
     const ScratchFolder folder;
     const std::string socket = folder.path("socket");
     ASSERT_EQ(system(("/usr/bin/swtpm socket --tpm2 --daemon --terminate --tpmstate dir=" + folder.path() +
-                      " --ctrl type=unixio,path=" + socket).c_str()), 0);
+                      " --ctrl type=unixio,path=" + socket)
+                         .c_str()),
+              0);
     EmulatedMachine machine(
         {.firmware = UEFI,
          .command_line = "root=/dev/sda",
          .initrd_text = "small disk\n",
-         .further_arguments = {"-chardev", "socket,id=chip,path=" + socket, "-tpmdev", "emulator,id=tpm,chardev=chip",
-                               "-device", "tpm-crb,tpmdev=tpm"}});
+         .further_arguments = {"-chardev", "socket,id=chip,path=" + socket, "-tpmdev",
+                               "emulator,id=tpm,chardev=chip", "-device", "tpm-crb,tpmdev=tpm"}});
     ASSERT_EQ(machine.wait_for_end(), KERNEL_IS_CONTENT) << machine.output();
-    EXPECT_THAT(machine.reports(), Contains(Pair("measured", "options initrd in format 2"))) << machine.output();
+    EXPECT_THAT(machine.reports(), Contains(Pair("measured", "options initrd in format 2")))
+        << machine.output();
 }
 
 // Machines in which no kernel starts say why.
@@ -152,7 +168,8 @@ TEST(Refusal, OfAnOldProcessor) {
     if (const std::string missing = missing_for(BIOS); !missing.empty())
         GTEST_SKIP() << missing;
     EmulatedMachine machine({.processor = "qemu32", .command_line = "earlyprintk=ttyS0,115200"});
-    EXPECT_TRUE(machine.wait_for("This kernel requires an x86-64 CPU, but only detected an i686 CPU.")) << machine.output();
+    EXPECT_TRUE(machine.wait_for("This kernel requires an x86-64 CPU, but only detected an i686 CPU."))
+        << machine.output();
     EXPECT_TRUE(machine.wait_for("Unable to boot")) << machine.output();
 }
 
@@ -162,7 +179,8 @@ TEST(Refusal, OfADamagedPayload) {
     std::string image = text_of_file(built_image("large-bootimage"));
     image[image.size() / 2] ^= 1;
     const ScratchFolder folder;
-    EmulatedMachine machine({.image = folder.file("damaged", image), .command_line = "earlyprintk=ttyS0,115200"});
+    EmulatedMachine machine(
+        {.image = folder.file("damaged", image), .command_line = "earlyprintk=ttyS0,115200"});
     EXPECT_TRUE(machine.wait_for("ZSTD-compressed data is corrupt")) << machine.output();
     EXPECT_TRUE(machine.wait_for(" -- System halted")) << machine.output();
 }
@@ -183,7 +201,8 @@ TEST(Unpacking, CountsInterruptsThatNobodyCanMask) {
 TEST(VideoMenu, SetsTheChosenMode) {
     if (const std::string missing = missing_for(BIOS); !missing.empty())
         GTEST_SKIP() << missing;
-    EmulatedMachine machine({.command_line = "vga=ask earlyprintk=ttyS0,115200", .further_arguments = {"-device", "VGA"}});
+    EmulatedMachine machine(
+        {.command_line = "vga=ask earlyprintk=ttyS0,115200", .further_arguments = {"-device", "VGA"}});
     ASSERT_TRUE(machine.wait_for("Press <ENTER> to see video modes")) << machine.output();
     machine.command("sendkey ret");
     ASSERT_TRUE(machine.wait_for("Enter a video mode or \"scan\"")) << machine.output();

@@ -1,8 +1,8 @@
 #include "core/control-groups/socket-programs.h"
 
 #include "basic/collections/hash-containers.h"
-#include "shared/confinement/bpf-programs.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/confinement/bpf-programs.h"
 #include "tests/core/control-groups/scope-in-group.h"
 #include "tests/support/own-groups.h"
 

@@ -1,9 +1,9 @@
 #include "core/control-groups/cgroup-setup.h"
-#include "core/manager/control-group-agent.h"
-#include "core/manager/user-lookups.h"
 #include "core/manager/child-events.h"
+#include "core/manager/control-group-agent.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/notify-socket.h"
+#include "core/manager/user-lookups.h"
 #include "core/unit-types/target.h"
 #include "core/units/unit-processes.h"
 

@@ -6,8 +6,8 @@
 #include "tests/support/scratch-folder.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -24,7 +24,8 @@ TEST(BusAddress, Alternatives) {
     const struct {
         std::string address;
         int result;
-        const char *expected = ""; // the socket's path (@ for an abstract one), or a program with its arguments
+        const char *expected =
+            ""; // the socket's path (@ for an abstract one), or a program with its arguments
     } cases[] = {
         {"unix:path=/a", 1, "/a"},
         {";;unix:abstract=b,guid=0123456789abcdef0123456789abcdef", 1, "@b"},
@@ -180,7 +181,8 @@ TEST_F(Dialogue, ServerAnswersEveryLine) {
         bool anonymous = false, running = false;
     } cases[] = {
         {"AUTH EXTERNAL " + uid + "\r\n", ok},
-        {"AUTH EXTERNAL\r\nDATA\r\nNEGOTIATE_UNIX_FD\r\nBEGIN\r\n", "DATA\r\n" + ok + "AGREE_UNIX_FD\r\n", false, true},
+        {"AUTH EXTERNAL\r\nDATA\r\nNEGOTIATE_UNIX_FD\r\nBEGIN\r\n", "DATA\r\n" + ok + "AGREE_UNIX_FD\r\n",
+         false, true},
         {"AUTH EXTERNAL 3939393939\r\n", "REJECTED\r\n"},
         {"AUTH EXTERNAL 3939393939\r\n", ok, true},
         {"AUTH EXTERNAL 393\r\n", "REJECTED\r\n"},
@@ -209,7 +211,8 @@ TEST_F(Dialogue, ClientSaysEverythingAtOnce) {
         bool running, fds;
     } cases[] = {
         {"DATA\r\nOK 0123456789abcdef0123456789ABCDEF\r\nAGREE_UNIX_FD\r\n", true, true},
-        {"OK 0123456789abcdef0123456789abcdef\r\nOK 0123456789abcdef0123456789abcdef\r\nERROR\r\n", true, false},
+        {"OK 0123456789abcdef0123456789abcdef\r\nOK 0123456789abcdef0123456789abcdef\r\nERROR\r\n", true,
+         false},
         {"REJECTED EXTERNAL\r\nERROR\r\nERROR\r\n", false, false},
         {"DATA\r\nOK 0123456789abcdef0123456789abcdeX\r\nERROR\r\n", false, false},
     };
@@ -227,10 +230,13 @@ TEST_F(Dialogue, ClientSaysEverythingAtOnce) {
 TEST_F(Dialogue, NothingWaitsUnseenBehindTheDialogue) {
     BusPair other;
     OwnedMessage call;
-    ASSERT_EQ(cv_bus_message_new_method_call(other.client.get(), Out(call), nullptr, "/", "org.freedesktop.DBus.Peer", "Ping"), 0);
+    ASSERT_EQ(cv_bus_message_new_method_call(other.client.get(), Out(call), nullptr, "/",
+                                             "org.freedesktop.DBus.Peer", "Ping"),
+              0);
     ASSERT_EQ(cv_bus_message_seal(call.get(), 1, 0), 0);
     open(true);
-    const std::string bytes = std::string(1, 0) + "AUTH EXTERNAL\r\nDATA\r\nBEGIN\r\n" + wire_form(call.get());
+    const std::string bytes =
+        std::string(1, 0) + "AUTH EXTERNAL\r\nDATA\r\nBEGIN\r\n" + wire_form(call.get());
     ASSERT_EQ(write(peer.get(), bytes.data(), bytes.size()), static_cast<ssize_t>(bytes.size()));
     OwnedEvent loop;
     ASSERT_EQ(cv_event_new(Out(loop)), 0);
@@ -305,7 +311,8 @@ TEST(BusSocket, APipeWithoutAReaderIsOnlyAnError) {
 
 // The last address has failed, so there is no descriptor that could wake the loop.
 TEST(BusSocket, TheLoopHearsThatNobodyAnswers) {
-    sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
     socklen_t size = sizeof address;
     const OwnedFd deaf(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     ASSERT_EQ(bind(deaf.get(), reinterpret_cast<sockaddr *>(&address), size), 0);
@@ -315,16 +322,20 @@ TEST(BusSocket, TheLoopHearsThatNobodyAnswers) {
     PlainBus bus;
     ASSERT_EQ(cv_event_new(Out(loop)), 0);
     ASSERT_EQ(cv_bus_new(Out(bus)), 0);
-    ASSERT_EQ(cv_bus_set_address(bus.get(), ("tcp:host=127.0.0.1,port=" + std::to_string(ntohs(address.sin_port))).c_str()), 0);
+    ASSERT_EQ(cv_bus_set_address(
+                  bus.get(), ("tcp:host=127.0.0.1,port=" + std::to_string(ntohs(address.sin_port))).c_str()),
+              0);
     ASSERT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), 0);
     ASSERT_GE(cv_bus_start(bus.get()), 0);
     std::string seen;
     const cv_bus_message_handler note = [](cv_bus_message *m, void *userdata, cv_bus_error *) {
         const cv_bus_error *error = cv_bus_message_get_error(m);
-        *static_cast<std::string *>(userdata) += std::string(error ? error->message : cv_bus_message_get_member(m)) + ";";
+        *static_cast<std::string *>(userdata) +=
+            std::string(error ? error->message : cv_bus_message_get_member(m)) + ";";
         return 0;
     };
-    ASSERT_EQ(cv_bus_call_method_async(bus.get(), nullptr, nullptr, "/", "a.b", "C", note, &seen, nullptr), 1);
+    ASSERT_EQ(cv_bus_call_method_async(bus.get(), nullptr, nullptr, "/", "a.b", "C", note, &seen, nullptr),
+              1);
     ASSERT_EQ(cv_bus_add_filter(bus.get(), nullptr, note, &seen), 0);
     for (int i = 0; i < 10; ++i)
         ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
@@ -363,8 +374,9 @@ TEST(BusSocket, TalksToAProgram) {
     const ScratchFolder folder;
     PlainBus bus;
     ASSERT_EQ(cv_bus_new(Out(bus)), 0);
-    const std::string script = "printf 'DATA\\r\\nOK 0123456789abcdef0123456789abcdef\\r\\nERROR\\r\\n'; cat >" +
-                               folder.path("heard");
+    const std::string script =
+        "printf 'DATA\\r\\nOK 0123456789abcdef0123456789abcdef\\r\\nERROR\\r\\n'; cat >" +
+        folder.path("heard");
     const char *arguments[] = {"sh", "-c", script.c_str(), nullptr};
     ASSERT_EQ(cv_bus_set_exec(bus.get(), "sh", const_cast<char **>(arguments)), 0);
     ASSERT_GE(cv_bus_start(bus.get()), 0);
@@ -392,7 +404,8 @@ TEST(BusSocket, ConnectsInsideOfAContainer) {
     if (container == 0) {
         const int listener = socket(AF_UNIX, SOCK_STREAM, 0);
         sockaddr_un address{.sun_family = AF_UNIX, .sun_path = "/run/dbus/system_bus_socket"};
-        const bool good = unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+        const bool good = unshare(CLONE_NEWNS) == 0 &&
+                          mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                           mount("tmpfs", "/run", "tmpfs", 0, nullptr) == 0 && mkdir("/run/dbus", 0755) == 0 &&
                           bind(listener, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 &&
                           listen(listener, 1) == 0;
@@ -439,7 +452,8 @@ int note_result(cv_bus_message *reply, void *userdata, cv_bus_error *) {
     return 0;
 }
 
-int call(cv_bus *bus, const char *member, std::string *results, cv_bus_slot **slot = nullptr, uint64_t usec = 0) {
+int call(cv_bus *bus, const char *member, std::string *results, cv_bus_slot **slot = nullptr,
+         uint64_t usec = 0) {
     OwnedMessage m;
     TRY(cv_bus_message_new_method_call(bus, Out(m), nullptr, "/", "a.b", member));
     return cv_bus_call_async(bus, slot, m.get(), note_result, results, usec);
@@ -472,12 +486,13 @@ TEST(BusCalls, EndInEveryWay) {
         EXPECT_EQ(call(client, "Echo", &results), 1);
     pair.server.reset();
     std::string steps;
-    EXPECT_EQ(cv_bus_add_match(client, nullptr, "member='Disconnected'",
-                               [](cv_bus_message *, void *userdata, cv_bus_error *) {
-                                   *static_cast<std::string *>(userdata) += "gone";
-                                   return 0;
-                               },
-                               &results),
+    EXPECT_EQ(cv_bus_add_match(
+                  client, nullptr, "member='Disconnected'",
+                  [](cv_bus_message *, void *userdata, cv_bus_error *) {
+                      *static_cast<std::string *>(userdata) += "gone";
+                      return 0;
+                  },
+                  &results),
               0);
     pair.settle();
     EXPECT_EQ(results, "Connection terminated;Connection terminated;Connection terminated;gone");
@@ -488,14 +503,16 @@ TEST(BusCalls, EndInEveryWay) {
 TEST(BusCalls, WaitingCallsLeaveOtherMessagesAlone) {
     BusPair pair;
     std::string seen;
-    ASSERT_EQ(cv_bus_add_filter(pair.client.get(), nullptr,
-                                [](cv_bus_message *m, void *userdata, cv_bus_error *) {
-                                    *static_cast<std::string *>(userdata) += or_empty(m->member);
-                                    return 0;
-                                },
-                                &seen),
+    ASSERT_EQ(cv_bus_add_filter(
+                  pair.client.get(), nullptr,
+                  [](cv_bus_message *m, void *userdata, cv_bus_error *) {
+                      *static_cast<std::string *>(userdata) += or_empty(m->member);
+                      return 0;
+                  },
+                  &seen),
               0);
-    // The server answers from a thread while the client waits, and calls the client with an equal cookie before.
+    // The server answers from a thread while the client waits, and calls the client with an equal cookie
+    // before.
     std::thread server([bus = pair.server.get()] {
         EXPECT_EQ(cv_bus_add_filter(bus, nullptr, echo, nullptr), 0);
         EXPECT_GE(cv_bus_emit_signal(bus, "/", "a.b", "Early", nullptr), 0);
@@ -506,10 +523,13 @@ TEST(BusCalls, WaitingCallsLeaveOtherMessagesAlone) {
     BusError error;
     OwnedMessage reply;
     const char *text;
-    EXPECT_EQ(cv_bus_call_method(pair.client.get(), nullptr, "/", "a.b", "Echo", &error, Out(reply), "s", "hello"), 1);
+    EXPECT_EQ(
+        cv_bus_call_method(pair.client.get(), nullptr, "/", "a.b", "Echo", &error, Out(reply), "s", "hello"),
+        1);
     EXPECT_EQ(cv_bus_message_read(reply.get(), "s", &text), 1);
     EXPECT_STREQ(text, "hello");
-    EXPECT_EQ(cv_bus_call_method(pair.client.get(), nullptr, "/", "a.b", "Missing", &error, nullptr, nullptr), -EBADR);
+    EXPECT_EQ(cv_bus_call_method(pair.client.get(), nullptr, "/", "a.b", "Missing", &error, nullptr, nullptr),
+              -EBADR);
     EXPECT_STREQ(error.name, BUS_ERROR_UNKNOWN_OBJECT);
     EXPECT_EQ(seen, "");
     while (cv_bus_process(pair.client.get(), nullptr) > 0)
@@ -526,21 +546,23 @@ TEST(BusCalls, DescriptorsTravelOnlyWhereTheyMay) {
             BusPair pair(true, accepted);
             ASSERT_EQ(cv_bus_add_filter(pair.server.get(), nullptr, echo, nullptr), 0);
             OwnedMessage m;
-            ASSERT_EQ(cv_bus_message_new_method_call(pair.client.get(), Out(m), nullptr, "/", "a.b", "Echo"), 0);
+            ASSERT_EQ(cv_bus_message_new_method_call(pair.client.get(), Out(m), nullptr, "/", "a.b", "Echo"),
+                      0);
             const OwnedFd fd(memfd_new_and_seal("x", "content", 7));
             EXPECT_EQ(cv_bus_message_append(m.get(), "h", fd.get()), accepted ? 1 : -EOPNOTSUPP);
             if (accepted) {
                 std::string content;
-                ASSERT_EQ(cv_bus_call_async(pair.client.get(), nullptr, m.get(),
-                                            [](cv_bus_message *reply, void *userdata, cv_bus_error *) {
-                                                int received = -1;
-                                                char buffer[8]{};
-                                                EXPECT_EQ(cv_bus_message_read(reply, "h", &received), 1);
-                                                EXPECT_EQ(pread(received, buffer, 7, 0), 7);
-                                                *static_cast<std::string *>(userdata) = buffer;
-                                                return 0;
-                                            },
-                                            &content, 0),
+                ASSERT_EQ(cv_bus_call_async(
+                              pair.client.get(), nullptr, m.get(),
+                              [](cv_bus_message *reply, void *userdata, cv_bus_error *) {
+                                  int received = -1;
+                                  char buffer[8]{};
+                                  EXPECT_EQ(cv_bus_message_read(reply, "h", &received), 1);
+                                  EXPECT_EQ(pread(received, buffer, 7, 0), 7);
+                                  *static_cast<std::string *>(userdata) = buffer;
+                                  return 0;
+                              },
+                              &content, 0),
                           1);
                 pair.settle();
                 EXPECT_EQ(content, "content");
@@ -576,25 +598,27 @@ TEST(BusCalls, DescriptorsStayWithTheirMessage) {
         const int small = 4096;
         ASSERT_EQ(setsockopt(pair.client->output_fd, SOL_SOCKET, SO_SNDBUF, &small, sizeof small), 0);
         std::string received;
-        ASSERT_EQ(cv_bus_add_filter(pair.server.get(), nullptr,
-                                    [](cv_bus_message *m, void *userdata, cv_bus_error *) {
-                                        const char *text;
-                                        int fds[2];
-                                        char content[2] = "";
-                                        EXPECT_EQ(cv_bus_message_read(m, "hsh", &fds[0], &text, &fds[1]), 1);
-                                        EXPECT_EQ(m->n_fds, 2u);
-                                        for (const int fd : fds) {
-                                            EXPECT_EQ(pread(fd, content, 1, 0), 1);
-                                            *static_cast<std::string *>(userdata) += content;
-                                        }
-                                        return 1;
-                                    },
-                                    &received),
+        ASSERT_EQ(cv_bus_add_filter(
+                      pair.server.get(), nullptr,
+                      [](cv_bus_message *m, void *userdata, cv_bus_error *) {
+                          const char *text;
+                          int fds[2];
+                          char content[2] = "";
+                          EXPECT_EQ(cv_bus_message_read(m, "hsh", &fds[0], &text, &fds[1]), 1);
+                          EXPECT_EQ(m->n_fds, 2u);
+                          for (const int fd : fds) {
+                              EXPECT_EQ(pread(fd, content, 1, 0), 1);
+                              *static_cast<std::string *>(userdata) += content;
+                          }
+                          return 1;
+                      },
+                      &received),
                   0);
         const std::string large(300000, 'x');
         for (const char *contents : {"ab", "cd", "ef"}) {
             OwnedMessage m;
-            const OwnedFd first(memfd_new_and_seal("x", contents, 1)), second(memfd_new_and_seal("x", contents + 1, 1));
+            const OwnedFd first(memfd_new_and_seal("x", contents, 1)),
+                second(memfd_new_and_seal("x", contents + 1, 1));
             ASSERT_EQ(cv_bus_message_new_signal(pair.client.get(), Out(m), "/", "a.b", "C"), 0);
             ASSERT_EQ(cv_bus_message_append(m.get(), "hsh", first.get(), large.c_str(), second.get()), 1);
             ASSERT_EQ(cv_bus_send(pair.client.get(), m.get(), nullptr), 1);
@@ -642,14 +666,15 @@ TEST(BusFilters, MayChangeWhileTheyRun) {
     };
     static cv_bus_message_handler added;
     added = second;
-    ASSERT_EQ(cv_bus_add_filter(pair.server.get(), &first,
-                                [](cv_bus_message *m, void *, cv_bus_error *error) -> int {
-                                    seen += "1";
-                                    first = cv_bus_slot_unref(first);
-                                    EXPECT_EQ(cv_bus_add_filter(cv_bus_message_get_bus(m), nullptr, added, nullptr), 0);
-                                    return cv_bus_error_setf(error, "a.b.Broken", "it's %s", "broken");
-                                },
-                                nullptr),
+    ASSERT_EQ(cv_bus_add_filter(
+                  pair.server.get(), &first,
+                  [](cv_bus_message *m, void *, cv_bus_error *error) -> int {
+                      seen += "1";
+                      first = cv_bus_slot_unref(first);
+                      EXPECT_EQ(cv_bus_add_filter(cv_bus_message_get_bus(m), nullptr, added, nullptr), 0);
+                      return cv_bus_error_setf(error, "a.b.Broken", "it's %s", "broken");
+                  },
+                  nullptr),
               0);
     std::string results;
     EXPECT_EQ(call(pair.client.get(), "X", &results), 1);
@@ -677,12 +702,13 @@ TEST(BusConnection, MayLoseItsLastReferenceAnywhere) {
     static cv_bus *owned;
     owned = other.server.release();
     ASSERT_EQ(cv_bus_attach_event(owned, loop.get(), 0), 0);
-    ASSERT_EQ(cv_bus_add_filter(owned, nullptr,
-                                [](cv_bus_message *, void *, cv_bus_error *) {
-                                    owned = cv_bus_unref(owned);
-                                    return 1;
-                                },
-                                nullptr),
+    ASSERT_EQ(cv_bus_add_filter(
+                  owned, nullptr,
+                  [](cv_bus_message *, void *, cv_bus_error *) {
+                      owned = cv_bus_unref(owned);
+                      return 1;
+                  },
+                  nullptr),
               0);
     ASSERT_EQ(cv_bus_emit_signal(other.client.get(), "/", "a.b", "C", nullptr), 1);
     for (int i = 0; i < 10 && owned; ++i)
@@ -720,12 +746,14 @@ TEST(BusConnection, StandardPeerInterface) {
     BusPair pair;
     std::string results;
     for (const char *member : {"Ping", "GetMachineId", "Other"})
-        EXPECT_EQ(cv_bus_call_method_async(pair.client.get(), nullptr, nullptr, "/", "org.freedesktop.DBus.Peer", member,
-                                           note_result, &results, nullptr),
+        EXPECT_EQ(cv_bus_call_method_async(pair.client.get(), nullptr, nullptr, "/",
+                                           "org.freedesktop.DBus.Peer", member, note_result, &results,
+                                           nullptr),
                   1);
     pair.settle();
     EXPECT_EQ(results.substr(0, 3), "ok;");
-    EXPECT_NE(results.find("Unknown method 'Other' on interface 'org.freedesktop.DBus.Peer'."), std::string::npos);
+    EXPECT_NE(results.find("Unknown method 'Other' on interface 'org.freedesktop.DBus.Peer'."),
+              std::string::npos);
 
     // A machine without an id answers with an error and stays on the bus.
     run_isolated({.namespaces = CLONE_NEWNS, .writable = {"/etc"}}, [] {
@@ -733,13 +761,15 @@ TEST(BusConnection, StandardPeerInterface) {
         std::thread([] { // each thread remembers the id
             BusPair bare;
             std::string result;
-            ASSERT_EQ(cv_bus_call_method_async(bare.client.get(), nullptr, nullptr, "/", "org.freedesktop.DBus.Peer",
-                                               "GetMachineId", note_result, &result, nullptr),
+            ASSERT_EQ(cv_bus_call_method_async(bare.client.get(), nullptr, nullptr, "/",
+                                               "org.freedesktop.DBus.Peer", "GetMachineId", note_result,
+                                               &result, nullptr),
                       1);
             EXPECT_TRUE(bare.settle());
             EXPECT_NE(result, "ok;");
             EXPECT_NE(result, "");
-        }).join();
+        })
+            .join();
     });
 }
 

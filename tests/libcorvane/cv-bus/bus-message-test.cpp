@@ -32,7 +32,8 @@ TEST_F(BusMessage, ValuesOnTheWire) {
         std::string body;
     };
     for (const auto &[signature, append, expected] : std::initializer_list<Case>{
-             {"yu", [](auto *m) { return cv_bus_message_append(m, "yu", 1, 2u); }, bytes_of({1, 0, 0, 0, 2, 0, 0, 0})},
+             {"yu", [](auto *m) { return cv_bus_message_append(m, "yu", 1, 2u); },
+              bytes_of({1, 0, 0, 0, 2, 0, 0, 0})},
              {"as", [](auto *m) { return cv_bus_message_append(m, "as", 2u, "a", "bc"); },
               bytes_of({15, 0, 0, 0, 1, 0, 0, 0, 'a', 0, 0, 0, 2, 0, 0, 0, 'b', 'c', 0})},
              {"ax", [](auto *m) { return cv_bus_message_append(m, "ax", 1u, int64_t(3)); },
@@ -82,11 +83,15 @@ TEST_F(BusMessage, RefusesWhatDoesNotFitTheSignature) {
 
 // Everything at once: nested containers whose length words move, and parts in memory files between them.
 void append_rich_body(cv_bus_message *m) {
-    OwnedFd text(memfd_new_and_seal("text", "long text", 10)), numbers(memfd_new_and_seal("numbers", "12345678abcdefgh", 16));
-    ASSERT_EQ(cv_bus_message_append(m, "sybnqiuxtdog", "first", 1, 1, -2, 3, -4, 5u, int64_t(-6), uint64_t(7), 8.5, "/o", "a{sv}"), 1);
+    OwnedFd text(memfd_new_and_seal("text", "long text", 10)),
+        numbers(memfd_new_and_seal("numbers", "12345678abcdefgh", 16));
+    ASSERT_EQ(cv_bus_message_append(m, "sybnqiuxtdog", "first", 1, 1, -2, 3, -4, 5u, int64_t(-6), uint64_t(7),
+                                    8.5, "/o", "a{sv}"),
+              1);
     ASSERT_EQ(cv_bus_message_open_container(m, 'a', "{sv}"), 0);
     for (int i = 0; i < 40; ++i)
-        ASSERT_EQ(cv_bus_message_append(m, "{sv}", std::to_string(i).c_str(), "a(ys)", 2u, i, "x", 2, "yy"), 1);
+        ASSERT_EQ(cv_bus_message_append(m, "{sv}", std::to_string(i).c_str(), "a(ys)", 2u, i, "x", 2, "yy"),
+                  1);
     ASSERT_EQ(cv_bus_message_open_container(m, 'e', "sv"), 0);
     ASSERT_EQ(cv_bus_message_append_string_memfd(m, text.get(), 0, UINT64_MAX), 0);
     ASSERT_EQ(cv_bus_message_open_container(m, 'v', "ax"), 0);
@@ -107,7 +112,9 @@ void expect_rich_body(cv_bus_message *m) {
     int64_t x;
     uint64_t t;
     double d;
-    ASSERT_EQ(cv_bus_message_read(m, "sybnqiuxtdog", &text, &byte, &boolean, &n, &q, &i, &u, &x, &t, &d, &path, &signature), 1);
+    ASSERT_EQ(cv_bus_message_read(m, "sybnqiuxtdog", &text, &byte, &boolean, &n, &q, &i, &u, &x, &t, &d,
+                                  &path, &signature),
+              1);
     EXPECT_STREQ(text, "first");
     EXPECT_EQ(std::tuple(byte, boolean, n, q, i, u, x, t, d), std::tuple(1, 1, -2, 3, -4, 5u, -6, 7u, 8.5));
     EXPECT_STREQ(path, "/o");
@@ -116,7 +123,8 @@ void expect_rich_body(cv_bus_message *m) {
     for (int entry = 0; entry < 40; ++entry) {
         const char *two[2];
         uint8_t numbers[2];
-        ASSERT_EQ(cv_bus_message_read(m, "{sv}", &key, "a(ys)", 2u, &numbers[0], &two[0], &numbers[1], &two[1]), 1);
+        ASSERT_EQ(
+            cv_bus_message_read(m, "{sv}", &key, "a(ys)", 2u, &numbers[0], &two[0], &numbers[1], &two[1]), 1);
         EXPECT_EQ(key, std::to_string(entry));
         EXPECT_EQ(numbers[0], entry);
         EXPECT_STREQ(two[1], "yy");
@@ -158,8 +166,8 @@ TEST_F(BusMessage, ComesBackAsItWasWritten) {
 
 TEST_F(BusMessage, DamagedCopiesAreReadSafely) {
     new_call();
-    ASSERT_EQ(cv_bus_message_append(m.get(), "a{sv}asv", 2u, "a", "(uas)", 1u, 1u, "b", "c", "v", "g", "s", 2u, "d", "e",
-                                    "ay", 3u, 1, 2, 3),
+    ASSERT_EQ(cv_bus_message_append(m.get(), "a{sv}asv", 2u, "a", "(uas)", 1u, 1u, "b", "c", "v", "g", "s",
+                                    2u, "d", "e", "ay", 3u, 1, 2, 3),
               1);
     ASSERT_EQ(cv_bus_message_seal(m.get(), 7, 0), 0);
     const std::string good = wire_form(m.get());
@@ -251,10 +259,29 @@ TEST_F(BusMessage, HeadersOfOthers) {
         {"an error without a name", Wire(3).field(5, "u").number(3).done(), -EBADMSG},
         {"a signal without an interface", Wire(4).text(1, "o", "/a").text(3, "s", "M").done(), -EBADMSG},
         {"descriptors that didn't come", call().field(9, "u").number(1).done(), -EBADMSG},
-        {"pretends to be local", Wire(2).field(5, "u").number(3).text(1, "o", BUS_LOCAL_PATH).done(), -EBADMSG},
+        {"pretends to be local", Wire(2).field(5, "u").number(3).text(1, "o", BUS_LOCAL_PATH).done(),
+         -EBADMSG},
         {"an unknown field", call().text(10, "s", "x").done(), 0},
-        {"an unknown struct", call().field(10, "(su)").raw(std::string(1, 0)).number(1).raw(std::string("x\0\0\0", 4)).number(4).done(), 0},
-        {"an unknown list", call().field(10, "as").raw(std::string(3, 0)).number(13).number(1).raw(std::string("x\0\0\0", 4)).number(0).raw(std::string(1, 0)).done(), 0},
+        {"an unknown struct",
+         call()
+             .field(10, "(su)")
+             .raw(std::string(1, 0))
+             .number(1)
+             .raw(std::string("x\0\0\0", 4))
+             .number(4)
+             .done(),
+         0},
+        {"an unknown list",
+         call()
+             .field(10, "as")
+             .raw(std::string(3, 0))
+             .number(13)
+             .number(1)
+             .raw(std::string("x\0\0\0", 4))
+             .number(0)
+             .raw(std::string(1, 0))
+             .done(),
+         0},
         {"endless variants", call().field(10, "v").raw(variants).done(), -EBADMSG},
     };
     for (const auto &[what, bytes, result] : cases) {
@@ -275,7 +302,8 @@ TEST_F(BusMessage, ViewsFollowTheGrowingHeaderAndBody) {
     const std::string longest = "/" + std::string(5000, 'p');
     OwnedMessage call;
     ASSERT_EQ(cv_bus_message_new_method_call(bus, Out(call), nullptr, "/short", nullptr, "M"), 0);
-    ASSERT_EQ(message_append_field_string(call.get(), BUS_MESSAGE_HEADER_PATH, 'o', longest.c_str(), nullptr), 0);
+    ASSERT_EQ(message_append_field_string(call.get(), BUS_MESSAGE_HEADER_PATH, 'o', longest.c_str(), nullptr),
+              0);
     EXPECT_STREQ(cv_bus_message_get_path(call.get()), "/short");
     EXPECT_EQ(cv_bus_message_set_destination(call.get(), "a.b"), 0);
     EXPECT_EQ(cv_bus_message_set_destination(call.get(), "a.c"), -EEXIST);
@@ -322,7 +350,8 @@ TEST_F(BusMessage, LacksMemoryCleanly) {
         OwnedMessage call;
         int r = cv_bus_message_new_method_call(bus, Out(call), "a.b", "/a", "a.b", "C");
         if (r >= 0)
-            r = cv_bus_message_append(call.get(), "a{sv}s", 1u, "k", "as", 2u, "x", "y", std::string(300, 'z').c_str());
+            r = cv_bus_message_append(call.get(), "a{sv}s", 1u, "k", "as", 2u, "x", "y",
+                                      std::string(300, 'z').c_str());
         if (r >= 0)
             r = cv_bus_message_seal(call.get(), 1, 0);
         EXPECT_EQ(r, nth.failed() ? -ENOMEM : 0);

@@ -94,8 +94,8 @@ protected:
     std::string ask(const char *path, const char *interface, const char *member, const char *types = nullptr,
                     Values... values) {
         answer.clear();
-        EXPECT_EQ(cv_bus_call_method_async(pair.client.get(), nullptr, nullptr, path, interface, member, note, &answer,
-                                           types, values...),
+        EXPECT_EQ(cv_bus_call_method_async(pair.client.get(), nullptr, nullptr, path, interface, member, note,
+                                           &answer, types, values...),
                   1);
         EXPECT_TRUE(pair.settle());
         return answer;
@@ -119,8 +119,10 @@ TEST_F(Objects, MethodsAndTheirErrors) {
 TEST_F(Objects, TablesThatAreRefused) {
     ASSERT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/door", "x.Door", door_table, &door), 0);
     EXPECT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/door", "x.Door", door_table, &door), -EEXIST);
-    EXPECT_EQ(cv_bus_add_fallback_vtable(bus, nullptr, "/door", "x.Lock", lock_table, nullptr, &door), -EPROTOTYPE);
-    EXPECT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/door", "org.freedesktop.DBus.Peer", lock_table, &door), -EINVAL);
+    EXPECT_EQ(cv_bus_add_fallback_vtable(bus, nullptr, "/door", "x.Lock", lock_table, nullptr, &door),
+              -EPROTOTYPE);
+    EXPECT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/door", "org.freedesktop.DBus.Peer", lock_table, &door),
+              -EINVAL);
     const cv_bus_vtable bad[] = {
         bus_method("Has-dash", "", "", nullptr),
         bus_method("NoHandler", "u", "", nullptr),
@@ -129,14 +131,17 @@ TEST_F(Objects, TablesThatAreRefused) {
         bus_signal("Signal", "", "", CV_BUS_VTABLE_UNPRIVILEGED),
         bus_property("Struct", "(ss)"),
         bus_property("Two", "ss"),
-        bus_property("Flags", "s", nullptr, 0, CV_BUS_VTABLE_PROPERTY_CONST | CV_BUS_VTABLE_PROPERTY_EMITS_CHANGE),
+        bus_property("Flags", "s", nullptr, 0,
+                     CV_BUS_VTABLE_PROPERTY_CONST | CV_BUS_VTABLE_PROPERTY_EMITS_CHANGE),
         bus_writable_property("Const", "s", nullptr, nullptr, 0, CV_BUS_VTABLE_PROPERTY_CONST),
         bus_method("Open", "", "", nullptr), // the first table has it
     };
     for (const cv_bus_vtable &element : bad) {
-        const cv_bus_vtable table[] = {bus_vtable_start(), bus_method("Fine", "", "", nullptr), element, bus_vtable_end()};
+        const cv_bus_vtable table[] = {bus_vtable_start(), bus_method("Fine", "", "", nullptr), element,
+                                       bus_vtable_end()};
         const bool collides = &element == &bad[ELEMENTSOF(bad) - 1];
-        EXPECT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/door", "x.Door", table, &door), collides ? -EEXIST : -EINVAL)
+        EXPECT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/door", "x.Door", table, &door),
+                  collides ? -EEXIST : -EINVAL)
             << element.x.method.member;
     }
     cv_bus_vtable odd[] = {bus_vtable_start(), bus_vtable_end()};
@@ -148,8 +153,10 @@ TEST_F(Objects, TablesThatAreRefused) {
 
 TEST_F(Objects, Properties) {
     ASSERT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/door", "x.Door", door_table, &door), 0);
-    EXPECT_EQ(ask("/door", PROPERTIES, "Get", "ss", "x.Door", "Name"), "VARIANT \"s\" { STRING \"front\"; };");
-    EXPECT_EQ(ask("/door", PROPERTIES, "Get", "ss", "x.Door", "Keys"), "VARIANT \"as\" { ARRAY \"s\" { }; };");
+    EXPECT_EQ(ask("/door", PROPERTIES, "Get", "ss", "x.Door", "Name"),
+              "VARIANT \"s\" { STRING \"front\"; };");
+    EXPECT_EQ(ask("/door", PROPERTIES, "Get", "ss", "x.Door", "Keys"),
+              "VARIANT \"as\" { ARRAY \"s\" { }; };");
     EXPECT_EQ(ask("/door", PROPERTIES, "Get", "ss", "x.Door", "Colour"), "UnknownProperty");
     EXPECT_EQ(ask("/door", PROPERTIES, "Get", "s", "x.Door"), "InvalidArgs");
     EXPECT_EQ(ask("/door", PROPERTIES, "Set", "ssv", "x.Door", "Name", "s", "back"), "");
@@ -166,7 +173,8 @@ TEST_F(Objects, Properties) {
 
     // A damaged value is the caller's fault, and nobody else's.
     OwnedMessage m;
-    ASSERT_EQ(cv_bus_message_new_method_call(pair.client.get(), Out(m), nullptr, "/door", PROPERTIES, "Set"), 0);
+    ASSERT_EQ(cv_bus_message_new_method_call(pair.client.get(), Out(m), nullptr, "/door", PROPERTIES, "Set"),
+              0);
     ASSERT_EQ(cv_bus_message_append(m.get(), "ssv", "x.Door", "Name", "s", "side"), 1);
     ASSERT_EQ(cv_bus_message_seal(m.get(), 1000, 0), 0);
     std::string bytes = wire_form(m.get());
@@ -192,8 +200,11 @@ TEST_F(Objects, ChangeSignals) {
         int result;
         const char *signal = "";
     } cases[] = {
-        {{}, true, 1,
-         "STRING \"x.Door\"; ARRAY \"{sv}\" { DICT_ENTRY \"sv\" { STRING \"Name\"; VARIANT \"s\" { STRING \"front\"; }; }; }; "
+        {{},
+         true,
+         1,
+         "STRING \"x.Door\"; ARRAY \"{sv}\" { DICT_ENTRY \"sv\" { STRING \"Name\"; VARIANT \"s\" { STRING "
+         "\"front\"; }; }; }; "
          "ARRAY \"s\" { STRING \"Angle\"; };"},
         {{"Angle"}, false, 1, "STRING \"x.Door\"; ARRAY \"{sv}\" { }; ARRAY \"s\" { STRING \"Angle\"; };"},
         {{}, false, 0},
@@ -208,7 +219,8 @@ TEST_F(Objects, ChangeSignals) {
             list.push_back(const_cast<char *>(name));
         list.push_back(nullptr);
         seen.clear();
-        EXPECT_EQ(cv_bus_emit_properties_changed_strv(bus, "/door", "x.Door", all ? nullptr : list.data()), result);
+        EXPECT_EQ(cv_bus_emit_properties_changed_strv(bus, "/door", "x.Door", all ? nullptr : list.data()),
+                  result);
         pair.settle();
         EXPECT_EQ(seen, signal);
     }
@@ -228,7 +240,8 @@ TEST_F(Objects, FallbacksManagersAndIntrospection) {
     ASSERT_EQ(cv_bus_add_fallback_vtable(bus, nullptr, "/doors", "x.Lock", lock_table, find_child, &door), 0);
     ASSERT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/doors/a", "x.Door", door_table, &door), 0);
     ASSERT_EQ(cv_bus_add_node_enumerator(bus, nullptr, "/doors", list_children, nullptr), 0);
-    EXPECT_EQ(ask("/doors/b", PROPERTIES, "Get", "ss", "x.Lock", "Locked"), "VARIANT \"b\" { BOOLEAN true; };");
+    EXPECT_EQ(ask("/doors/b", PROPERTIES, "Get", "ss", "x.Lock", "Locked"),
+              "VARIANT \"b\" { BOOLEAN true; };");
     EXPECT_EQ(ask("/doors/c", PROPERTIES, "Get", "ss", "x.Lock", "Locked"), "UnknownObject");
     EXPECT_EQ(ask("/doors", "org.freedesktop.DBus.ObjectManager", "GetManagedObjects"), "UnknownMethod");
     ASSERT_EQ(cv_bus_add_object_manager(bus, nullptr, "/doors"), 0);
@@ -251,13 +264,15 @@ TEST_F(Objects, FallbacksManagersAndIntrospection) {
     ASSERT_EQ(cv_bus_add_match(pair.client.get(), nullptr, "type='signal',path='/doors'", note, &seen), 0);
     EXPECT_EQ(cv_bus_emit_object_removed(bus, "/doors/a"), 1);
     pair.settle();
-    EXPECT_EQ(seen, "OBJECT_PATH \"/doors/a\"; ARRAY \"s\" { STRING \"org.freedesktop.DBus.Peer\"; "
-                    "STRING \"org.freedesktop.DBus.Introspectable\"; STRING \"org.freedesktop.DBus.Properties\"; "
-                    "STRING \"x.Door\"; STRING \"x.Lock\"; };");
+    EXPECT_EQ(seen,
+              "OBJECT_PATH \"/doors/a\"; ARRAY \"s\" { STRING \"org.freedesktop.DBus.Peer\"; "
+              "STRING \"org.freedesktop.DBus.Introspectable\"; STRING \"org.freedesktop.DBus.Properties\"; "
+              "STRING \"x.Door\"; STRING \"x.Lock\"; };");
     seen.clear();
     EXPECT_EQ(cv_bus_emit_interfaces_added(bus, "/doors/b", "x.Lock", nullptr), 1);
     pair.settle();
-    EXPECT_NE(seen.find("STRING \"x.Lock\"; ARRAY \"{sv}\" { DICT_ENTRY \"sv\" { STRING \"Locked\""), std::string::npos);
+    EXPECT_NE(seen.find("STRING \"x.Lock\"; ARRAY \"{sv}\" { DICT_ENTRY \"sv\" { STRING \"Locked\""),
+              std::string::npos);
     EXPECT_EQ(cv_bus_emit_interfaces_added(bus, "/doors/b", "x.Door", nullptr), -ENOENT);
     EXPECT_EQ(cv_bus_emit_object_added(bus, "/other"), -ESRCH);
 
@@ -269,7 +284,8 @@ TEST_F(Objects, FallbacksManagersAndIntrospection) {
     OwnedString xml;
     bool found;
     EXPECT_EQ(introspect_path(bus, "/doors", nullptr, false, false, &found, Out(xml), &error), 1);
-    const std::string tail = " </interface>\n <node name=\"b\"/>\n <node name=\"a\"/>\n</node>\n", text = xml.get();
+    const std::string tail = " </interface>\n <node name=\"b\"/>\n <node name=\"a\"/>\n</node>\n",
+                      text = xml.get();
     EXPECT_EQ(text.substr(text.size() - tail.size()), tail);
 }
 
@@ -329,8 +345,8 @@ int change_and_handle(cv_bus_message *m, void *userdata, cv_bus_error *) {
     EXPECT_EQ(cv_bus_emit_properties_changed(m->bus, "/door", "x.Door", "Name", nullptr), 1);
     return 0; // whoever is there now may answer
 }
-int set_and_change(cv_bus *bus, const char *, const char *, const char *, cv_bus_message *value, void *userdata,
-                   cv_bus_error *) {
+int set_and_change(cv_bus *bus, const char *, const char *, const char *, cv_bus_message *value,
+                   void *userdata, cv_bus_error *) {
     EXPECT_EQ(cv_bus_add_object_manager(bus, nullptr, "/new/one"), 0);
     return cv_bus_message_read(value, "u", userdata);
 }
@@ -338,7 +354,8 @@ int set_and_change(cv_bus *bus, const char *, const char *, const char *, cv_bus
 TEST_F(Objects, MayChangeWhileACallIsAtWork) {
     static const cv_bus_vtable changing_table[] = {
         bus_vtable_start(),
-        bus_writable_property("Number", "u", nullptr, set_and_change, offsetof(Door, angle), CV_BUS_VTABLE_UNPRIVILEGED),
+        bus_writable_property("Number", "u", nullptr, set_and_change, offsetof(Door, angle),
+                              CV_BUS_VTABLE_UNPRIVILEGED),
         bus_vtable_end(),
     };
     ASSERT_EQ(cv_bus_add_object_vtable(bus, nullptr, "/door", "x.Door", door_table, &door), 0);
@@ -352,7 +369,9 @@ TEST_F(Objects, MayChangeWhileACallIsAtWork) {
 }
 
 TEST_F(Objects, DeepPathsCostLittle) {
-    ASSERT_EQ(cv_bus_add_fallback(bus, nullptr, "/door", [](cv_bus_message *, void *, cv_bus_error *) { return 0; }, nullptr), 0);
+    ASSERT_EQ(cv_bus_add_fallback(
+                  bus, nullptr, "/door", [](cv_bus_message *, void *, cv_bus_error *) { return 0; }, nullptr),
+              0);
     std::string deep;
     while (deep.size() < 65000)
         deep += "/a";
@@ -381,9 +400,9 @@ TEST_F(Objects, PrivilegeRestsOnCapabilitiesWhereTheyAreKnown) {
         Known capability;
         int asked, verdict;
     } cases[] = {
-        {0, 0, HAS, 21, 1},      {0, 0, LACKS, 21, 0},    {0, 0, UNKNOWN, 21, 1},    {0, 7, HAS, 21, 1},
-        {0, 7, UNKNOWN, 21, 0},  {7, 7, LACKS, 21, 1},    {7, 0, LACKS, 21, 1},      {7, 8, LACKS, 21, 0},
-        {7, 7, UNKNOWN, 21, 1},  {7, 0, UNKNOWN, 21, 1},  {7, 8, UNKNOWN, 21, 0},    {0, 0, LACKS, -1, 1},
+        {0, 0, HAS, 21, 1},     {0, 0, LACKS, 21, 0},   {0, 0, UNKNOWN, 21, 1}, {0, 7, HAS, 21, 1},
+        {0, 7, UNKNOWN, 21, 0}, {7, 7, LACKS, 21, 1},   {7, 0, LACKS, 21, 1},   {7, 8, LACKS, 21, 0},
+        {7, 7, UNKNOWN, 21, 1}, {7, 0, UNKNOWN, 21, 1}, {7, 8, UNKNOWN, 21, 0}, {0, 0, LACKS, -1, 1},
         {0, 7, HAS, -1, 0},
     };
     OwnedMessage call;
@@ -393,7 +412,8 @@ TEST_F(Objects, PrivilegeRestsOnCapabilitiesWhereTheyAreKnown) {
         uint32_t sets[8]{};
         sets[4] = capability == HAS ? 1u << 21 : 0; // the effective set
         cv_bus_creds &creds = call->creds;
-        creds.mask = capability == UNKNOWN ? 0 : CV_BUS_CREDS_UID | CV_BUS_CREDS_EUID | CV_BUS_CREDS_EFFECTIVE_CAPS;
+        creds.mask =
+            capability == UNKNOWN ? 0 : CV_BUS_CREDS_UID | CV_BUS_CREDS_EUID | CV_BUS_CREDS_EFFECTIVE_CAPS;
         creds.uid = creds.euid = bus->ucred.uid = sender;
         creds.capability = sets;
         ASSERT_EQ(setresuid(own, 0, 0), 0);

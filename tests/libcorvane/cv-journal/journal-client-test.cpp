@@ -88,7 +88,7 @@ TEST(JournalClient, FormattedRecords) {
 // More than a datagram takes: in bytes, or in the number of fields.
 TEST(JournalClient, LargeRecordsTravelInSealedFiles) {
     with_own_run([] {
-        EXPECT_EQ(send_fields({"A=" + std::string(20 << 20, 'x')}), 0); // nobody listens
+        EXPECT_EQ(send_fields({"A=" + std::string(20 << 20, 'x')}), 0);     // nobody listens
         EXPECT_EQ(cv_journal_perror(std::string(9 << 20, 'x').c_str()), 0); // more than any stack holds
         { const LogDaemon folders(RECORDS); }
         const OwnedFd daemon(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));

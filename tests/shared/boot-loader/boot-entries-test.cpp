@@ -41,7 +41,9 @@ protected:
         boot_config_free(&config);
         std::filesystem::remove_all(folder);
     }
-    void entry(const std::string &name, const std::string &text) { put(esp + "/loader/entries/" + name, text); }
+    void entry(const std::string &name, const std::string &text) {
+        put(esp + "/loader/entries/" + name, text);
+    }
     std::vector<std::string> ids() const {
         std::vector<std::string> all;
         for (size_t i = 0; i < config.n_entries; i++)
@@ -59,13 +61,17 @@ protected:
 } // namespace
 
 TEST_F(BootEntries, AreReadSortedAndShown) {
-    entry("old+3-1.conf", "title Linux\nsort-key os\nversion 6.1\nlinux old\n# a comment\n\nlinux /a/../b\ninitrd /boot/\n");
-    entry("new.CONF", "title Linux\nsort-key os\nversion 6.2\nlinux /new\ninitrd a\ninitrd /b\noptions a b\noptions c\nodd x\n");
+    entry("old+3-1.conf",
+          "title Linux\nsort-key os\nversion 6.1\nlinux old\n# a comment\n\nlinux /a/../b\ninitrd /boot/\n");
+    entry("new.CONF", "title Linux\nsort-key os\nversion 6.2\nlinux /new\ninitrd a\ninitrd /b\noptions a "
+                      "b\noptions c\nodd x\n");
     entry("plain.conf", "title Plain\n");
     entry(".hidden.conf", "title Hidden\n");
     entry("bad name.conf", "title Bad\n");
-    put(esp + "/EFI/Linux/uki.efi",
-        program_image({{".linux", "x"}, {".initrd", "x"}, {".osrel", "ID=small\nVERSION_ID=7\nNAME=Small\n"}, {".cmdline", " quiet \n"}}));
+    put(esp + "/EFI/Linux/uki.efi", program_image({{".linux", "x"},
+                                                   {".initrd", "x"},
+                                                   {".osrel", "ID=small\nVERSION_ID=7\nNAME=Small\n"},
+                                                   {".cmdline", " quiet \n"}}));
     put(esp + "/EFI/Linux/text.efi", "no image");
     put(esp + "/loader/loader.conf", "timeout 3\ndefault PLAIN*\nfuture x\n");
     put(esp + "/new", "kernel");
@@ -73,10 +79,12 @@ TEST_F(BootEntries, AreReadSortedAndShown) {
 
     const std::string problems = errors_of([&] { ASSERT_EQ(boot_config_load(&config, folder, nullptr), 0); });
     EXPECT_THAT(problems, HasSubstr("loader.conf:3: Unknown line 'future', ignoring."));
-    EXPECT_THAT(problems, HasSubstr("old+3-1.conf:7: Path in field 'linux' is not normalized, ignoring: /a/../b"));
+    EXPECT_THAT(problems,
+                HasSubstr("old+3-1.conf:7: Path in field 'linux' is not normalized, ignoring: /a/../b"));
     EXPECT_THAT(problems, HasSubstr("text.efi"));
     ASSERT_EQ(config.n_entries, 4u) << problems << testing::PrintToString(ids());
-    EXPECT_THAT(ids(), ElementsAre("new.CONF", "old.conf", "uki.efi", testing::AnyOf("plain.conf", "again.conf")));
+    EXPECT_THAT(ids(),
+                ElementsAre("new.CONF", "old.conf", "uki.efi", testing::AnyOf("plain.conf", "again.conf")));
     EXPECT_STREQ(config.timeout, "3");
     const BootEntry &old = config.entries[1], &uki = config.entries[2];
     EXPECT_STREQ(boot_entry_title(&old), "Linux (6.1)");
@@ -99,10 +107,17 @@ TEST_F(BootEntries, AreReadSortedAndShown) {
 
     const std::string text = shown(JSON_FORMAT_OFF), root = folder;
     EXPECT_THAT(text, HasSubstr("        title: Linux (6.2) (not reported/new)\n           id: new.CONF\n"
-                                "       source: " + root + "//loader/entries/new.CONF\n     sort-key: os\n"
-                                "      version: 6.2\n        linux: " + root + "//new\n"
-                                "       initrd: " + root + "//a (No such file or directory)\n"
-                                "               " + root + "//b (No such file or directory)\n      options: a b c\n"));
+                                "       source: " +
+                                root +
+                                "//loader/entries/new.CONF\n     sort-key: os\n"
+                                "      version: 6.2\n        linux: " +
+                                root +
+                                "//new\n"
+                                "       initrd: " +
+                                root +
+                                "//a (No such file or directory)\n"
+                                "               " +
+                                root + "//b (No such file or directory)\n      options: a b c\n"));
     EXPECT_THAT(text, HasSubstr("        tries: 3 left; 1 done\n"));
     EXPECT_THAT(text, HasSubstr("         type: Automatic\n        title: Windows Boot Manager\n"));
     EXPECT_THAT(shown({}), HasSubstr(R"("type":"type2","id":"uki.efi")"));
@@ -202,7 +217,8 @@ TEST(BootPartitions, AreVerified) {
         EXPECT_STREQ(path.get(), "/mnt/efi");
         EXPECT_EQ(find_xbootldr_and_warn("/mnt", nullptr, 0, Out(path), nullptr, nullptr), -ENOKEY);
 
-        for (const auto &[place, result] : {std::pair{"efi", -EINVAL}, {"/etc/passwd", -ENOTDIR}, {"/etc", 0}}) {
+        for (const auto &[place, result] :
+             {std::pair{"efi", -EINVAL}, {"/etc/passwd", -ENOTDIR}, {"/etc", 0}}) {
             setenv("CORVANE_ESP_PATH", place, 1);
             EXPECT_EQ(find(nullptr, nullptr), result) << place;
         }

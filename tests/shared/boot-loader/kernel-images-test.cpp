@@ -32,8 +32,8 @@ Inspected inspect(const std::string &content) {
 
 TEST(KernelImages, TellWhatTheyAre) {
     const std::pair<std::string, std::string> linux_section = {".linux", "x"}, initrd = {".initrd", "x"};
-    const Inspected unified =
-        inspect(program_image({linux_section, initrd, {".osrel", "NAME=Small\n"}, {".cmdline", "quiet\0\0"s}}));
+    const Inspected unified = inspect(
+        program_image({linux_section, initrd, {".osrel", "NAME=Small\n"}, {".cmdline", "quiet\0\0"s}}));
     EXPECT_EQ(unified.result, 0);
     EXPECT_EQ(unified.type, KERNEL_IMAGE_TYPE_UKI);
     EXPECT_STREQ(unified.cmdline.get(), "quiet");
@@ -51,7 +51,8 @@ TEST(KernelImages, TellWhatTheyAre) {
         {program_image({linux_section}, 10, 239), 0, KERNEL_IMAGE_TYPE_UNKNOWN},
         {"some text", 0, KERNEL_IMAGE_TYPE_UNKNOWN},
         {"", 0, KERNEL_IMAGE_TYPE_UNKNOWN},
-        {program_image({linux_section, initrd, {".osrel", ""}, {".cmdline", "a\0b"s}}), -EBADMSG, _KERNEL_IMAGE_TYPE_INVALID},
+        {program_image({linux_section, initrd, {".osrel", ""}, {".cmdline", "a\0b"s}}), -EBADMSG,
+         _KERNEL_IMAGE_TYPE_INVALID},
         {program_image({linux_section, initrd, {".osrel", ""}, {".uname", std::string(16385, 'x')}}), -E2BIG,
          _KERNEL_IMAGE_TYPE_INVALID},
     };

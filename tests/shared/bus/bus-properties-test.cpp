@@ -18,7 +18,9 @@ namespace {
 // A message that is written first and then read.
 class Letter {
 public:
-    Letter() { EXPECT_EQ(cv_bus_message_new_method_call(pair_.client.get(), Out(m_), nullptr, "/", "x.Y", "Z"), 0); }
+    Letter() {
+        EXPECT_EQ(cv_bus_message_new_method_call(pair_.client.get(), Out(m_), nullptr, "/", "x.Y", "Z"), 0);
+    }
     operator cv_bus_message *() const { return m_.get(); }
     cv_bus_message *opened() const {
         if (!m_->sealed) {
@@ -33,7 +35,8 @@ private:
     OwnedMessage m_;
 };
 
-template <typename Value> Value got(cv_bus_property_getter getter, const char *property, char type, void *field) {
+template <typename Value>
+Value got(cv_bus_property_getter getter, const char *property, char type, void *field) {
     const Letter letter;
     EXPECT_GE(getter(nullptr, "/", "x.Y", property, letter, field, nullptr), 0) << property;
     Value value{};
@@ -100,7 +103,9 @@ TEST(PropertyMaps, FillARecord) {
                                     "s", "", "Words", "as", 2u, "a", "b", "Count", "i", -3, "Flag", "b", 1,
                                     "Size", "t", uint64_t(1) << 40, "Ratio", "d", 0.5),
               0);
-    ASSERT_EQ(bus_message_map_all_properties(letter.opened(), map, BUS_MAP_STRDUP | BUS_MAP_BOOLEAN_AS_BOOL, nullptr, &record), 0);
+    ASSERT_EQ(bus_message_map_all_properties(letter.opened(), map, BUS_MAP_STRDUP | BUS_MAP_BOOLEAN_AS_BOOL,
+                                             nullptr, &record),
+              0);
     EXPECT_STREQ(record.name.get(), "/n");
     EXPECT_FALSE(record.empty);
     EXPECT_STREQ(strv_join(record.words.get(), " ").get(), "a b");
@@ -121,13 +126,16 @@ TEST(PropertyMaps, FillARecord) {
     EXPECT_STREQ(record.name.get(), "/n");
 }
 
-std::string printed(const Letter &letter, std::vector<const char *> filter = {}, BusPrintPropertyFlags flags = {},
-                    bus_message_print_t func = nullptr, Set **found = nullptr) {
+std::string printed(const Letter &letter, std::vector<const char *> filter = {},
+                    BusPrintPropertyFlags flags = {}, bus_message_print_t func = nullptr,
+                    Set **found = nullptr) {
     const bool filtered = !filter.empty();
     filter.push_back(nullptr);
     testing::internal::CaptureStdout();
-    EXPECT_EQ(bus_message_print_all_properties(letter.opened(), func, filtered ? const_cast<char **>(filter.data()) : nullptr,
-                                               flags, found), 0);
+    EXPECT_EQ(bus_message_print_all_properties(letter.opened(), func,
+                                               filtered ? const_cast<char **>(filter.data()) : nullptr, flags,
+                                               found),
+              0);
     return testing::internal::GetCapturedStdout();
 }
 
@@ -186,8 +194,10 @@ TEST(PropertyPrinting, NamesTellWhatNumbersMean) {
 
 TEST(PropertyPrinting, SelectsAndLists) {
     const Letter letter;
-    ASSERT_GE(cv_bus_message_append(letter, "a{sv}", 7u, "Id", "s", "a.service", "Names", "as", 2u, "a b", "c", "Empty", "s", "",
-                                    "Lines", "s", "a\nb", "Key", "ay", 2u, 0xab, 0x01, "Words", "au", 1u, 255u, "Pair", "(uu)", 1u, 2u), 0);
+    ASSERT_GE(cv_bus_message_append(letter, "a{sv}", 7u, "Id", "s", "a.service", "Names", "as", 2u, "a b",
+                                    "c", "Empty", "s", "", "Lines", "s", "a\nb", "Key", "ay", 2u, 0xab, 0x01,
+                                    "Words", "au", 1u, 255u, "Pair", "(uu)", 1u, 2u),
+              0);
     const std::string all = "Id=a.service\nNames=\"a b\" c\nLines=[unprintable]\nKey=ab01\nWords=000000ff\n";
     OwnedSet found;
     const auto own_way = [](const char *name, const char *, cv_bus_message *m, BusPrintPropertyFlags) {
@@ -199,7 +209,8 @@ TEST(PropertyPrinting, SelectsAndLists) {
     EXPECT_EQ(printed(letter, {}, {}, nullptr, InOut(found)), all);
     EXPECT_EQ(set_size(found.get()), 7u);
     EXPECT_EQ(printed(letter, {}, {}, own_way), all + "own Pair\n");
-    EXPECT_EQ(printed(letter, {"Empty", "Pair"}, BUS_PRINT_PROPERTY_SHOW_EMPTY), "Empty=\nPair=[unprintable]\n");
+    EXPECT_EQ(printed(letter, {"Empty", "Pair"}, BUS_PRINT_PROPERTY_SHOW_EMPTY),
+              "Empty=\nPair=[unprintable]\n");
     EXPECT_EQ(printed(letter, {"Id"}, BUS_PRINT_PROPERTY_ONLY_VALUE), "a.service\n");
     EXPECT_EQ(printed(letter, {"Id=a.service"}), "Id=a.service\n");
     EXPECT_EQ(printed(letter, {"Id=b.service", "I"}), "");
@@ -211,12 +222,9 @@ TEST(NetworkArguments, AreChecked) {
         std::vector<uint8_t> bytes;
         int port, result, stored_port;
     } cases[] = {
-        {AF_INET, {192, 0, 2, 1}, 53, 0, 0},
-        {AF_INET, {192, 0, 2, 1}, 5353, 0, 5353},
-        {AF_INET, {127, 0, 0, 53}, 0, -EINVAL, 0},
-        {AF_INET, {0, 0, 0, 0}, 0, -EINVAL, 0},
-        {AF_INET, {1, 2, 3}, 0, -EINVAL, 0},
-        {AF_INET6, {1, 2, 3, 4}, 0, -EINVAL, 0},
+        {AF_INET, {192, 0, 2, 1}, 53, 0, 0},       {AF_INET, {192, 0, 2, 1}, 5353, 0, 5353},
+        {AF_INET, {127, 0, 0, 53}, 0, -EINVAL, 0}, {AF_INET, {0, 0, 0, 0}, 0, -EINVAL, 0},
+        {AF_INET, {1, 2, 3}, 0, -EINVAL, 0},       {AF_INET6, {1, 2, 3, 4}, 0, -EINVAL, 0},
         {AF_UNIX, {1, 2, 3, 4}, 0, -EINVAL, 0},
     };
     for (const auto &[family, bytes, port, result, stored_port] : cases) {
@@ -231,7 +239,8 @@ TEST(NetworkArguments, AreChecked) {
         InAddrFull **servers = nullptr;
         size_t count = 0;
         BusError error;
-        EXPECT_EQ(bus_message_read_dns_servers(letter.opened(), &error, true, &servers, &count), result) << family << " " << port;
+        EXPECT_EQ(bus_message_read_dns_servers(letter.opened(), &error, true, &servers, &count), result)
+            << family << " " << port;
         EXPECT_EQ(cv_bus_error_has_name(&error, BUS_ERROR_INVALID_ARGS) > 0, result < 0);
         if (result == 0) {
             ASSERT_EQ(count, 1u);
@@ -248,8 +257,9 @@ TEST(LogControl, IsReadAndChangedOverTheBus) {
     if (!broker.runs())
         GTEST_SKIP() << "no message broker is installed";
     run_in_child([&] {
-        const BusPeer daemon(broker.address(), {"test.Daemon"}, [](cv_bus_message *) { return 0; },
-                             [](cv_bus *bus) { EXPECT_EQ(bus_add_implementation(bus, &log_control_object, nullptr), 0); });
+        const BusPeer daemon(
+            broker.address(), {"test.Daemon"}, [](cv_bus_message *) { return 0; },
+            [](cv_bus *bus) { EXPECT_EQ(bus_add_implementation(bus, &log_control_object, nullptr), 0); });
         const OwnedBus bus = connect_to(broker.address());
         const struct {
             const char *verb, *value;
@@ -260,13 +270,15 @@ TEST(LogControl, IsReadAndChangedOverTheBus) {
             {"service-log-level", "4", 0, "warning\n", ""},
             {"log-level", "8", -EINVAL, "warning\n", "\"8\" is not a valid log level.\n"},
             {"log-level", "info", 0, "info\n", ""},
-            {"log-target", "nowhere", -EINVAL, "console\n", "Failed to set log target of test.Daemon to nowhere: Invalid log target 'nowhere'\n"},
+            {"log-target", "nowhere", -EINVAL, "console\n",
+             "Failed to set log target of test.Daemon to nowhere: Invalid log target 'nowhere'\n"},
             {"log-target", "null", 0, "null\n", ""},
             {"log-target", "console", 0, "console\n", ""},
         };
         ASSERT_EQ(log_set_target_and_open(LOG_TARGET_CONSOLE), 0);
         for (const auto &[verb, value, result, then, message] : cases) {
-            const std::string told = errors_of([&] { EXPECT_EQ(verb_log_control_common(bus.get(), "test.Daemon", verb, value), result); });
+            const std::string told = errors_of(
+                [&] { EXPECT_EQ(verb_log_control_common(bus.get(), "test.Daemon", verb, value), result); });
             EXPECT_NE(told.find(message), told.npos) << told;
             testing::internal::CaptureStdout();
             EXPECT_EQ(verb_log_control_common(bus.get(), "test.Daemon", verb, nullptr), 0);

@@ -22,14 +22,26 @@ constexpr cv_bus_vtable house_table[] = {bus_vtable_start(), bus_property("Doors
 constexpr cv_bus_vtable room_table[] = {bus_vtable_start(), bus_property("Lamps", "u"), bus_vtable_end()};
 constexpr const cv_bus_vtable *house_tables[] = {house_table, nullptr};
 constexpr BusObjectVtablePair room_tables[] = {{room_table, find_room}, {}};
-constexpr BusObjectImplementation
-    room = {.path = "/house/room", .interface = "test.House.Room", .fallback_vtables = room_tables, .node_enumerator = list_rooms},
-    cellar = {.path = "/house", .interface = "test.House.Cellar", .fallback_vtables = room_tables};
+constexpr BusObjectImplementation room = {.path = "/house/room",
+                                          .interface = "test.House.Room",
+                                          .fallback_vtables = room_tables,
+                                          .node_enumerator = list_rooms},
+                                  cellar = {.path = "/house",
+                                            .interface = "test.House.Cellar",
+                                            .fallback_vtables = room_tables};
 constexpr const BusObjectImplementation *below[] = {&room, &cellar, nullptr}, *rooms[] = {&room, nullptr};
-constexpr BusObjectImplementation
-    hut = {.path = "/house", .interface = "test.House", .vtables = house_tables, .manager = true, .children = rooms},
-    house = {.path = "/house", .interface = "test.House", .vtables = house_tables, .manager = true, .children = below},
-    garden = {.path = "/garden", .interface = "test.Garden", .vtables = house_tables};
+constexpr BusObjectImplementation hut = {.path = "/house",
+                                         .interface = "test.House",
+                                         .vtables = house_tables,
+                                         .manager = true,
+                                         .children = rooms},
+                                  house = {.path = "/house",
+                                           .interface = "test.House",
+                                           .vtables = house_tables,
+                                           .manager = true,
+                                           .children = below},
+                                  garden = {
+                                      .path = "/garden", .interface = "test.Garden", .vtables = house_tables};
 constexpr const BusObjectImplementation *objects[] = {&house, &garden, nullptr};
 
 TEST(ObjectTrees, AreRegisteredWhole) {
@@ -46,12 +58,15 @@ TEST(ObjectTrees, AreRegisteredWhole) {
          std::initializer_list<std::tuple<const char *, const char *, const char *>>{
              {"/house", "test.House", "Doors"}, {"/house/room/kitchen", "test.House.Room", "Lamps"}}) {
         uint32_t value = 0;
-        EXPECT_EQ(cv_bus_get_property_trivial(pair.client.get(), nullptr, path, interface, property, nullptr, 'u', &value), 0);
+        EXPECT_EQ(cv_bus_get_property_trivial(pair.client.get(), nullptr, path, interface, property, nullptr,
+                                              'u', &value),
+                  0);
         EXPECT_EQ(value, 5u) << path;
     }
     OwnedMessage reply;
     EXPECT_GT(cv_bus_call_method(pair.client.get(), nullptr, "/house", "org.freedesktop.DBus.ObjectManager",
-                                 "GetManagedObjects", nullptr, Out(reply), nullptr), 0);
+                                 "GetManagedObjects", nullptr, Out(reply), nullptr),
+              0);
     done = true;
     server.join();
     // What is there already can't be registered again.
@@ -69,14 +84,17 @@ std::string description_of(const char *pattern, int expected = 0) {
 }
 
 TEST(ObjectTrees, AreDescribed) {
-    EXPECT_EQ(description_of("list"), "/house\ttest.House\n/house/room\ttest.House.Room\n/house\ttest.House.Cellar\n"
-                                      "/garden\ttest.Garden\n");
+    EXPECT_EQ(description_of("list"),
+              "/house\ttest.House\n/house/room\ttest.House.Room\n/house\ttest.House.Cellar\n"
+              "/garden\ttest.Garden\n");
     const struct {
         const char *pattern;
         std::vector<const char *> parts, absent;
     } cases[] = {
         {"/house", {"\"test.House\"", "Doors", "ObjectManager", "<node name=\"room\"/>"}, {"Lamps"}},
-        {"test.House.Cellar", {"\"test.House\"", "Doors", "\"test.House.Cellar\"", "Lamps"}, {"ObjectManager"}},
+        {"test.House.Cellar",
+         {"\"test.House\"", "Doors", "\"test.House.Cellar\"", "Lamps"},
+         {"ObjectManager"}},
         {"test.House.Room", {"\"test.House.Room\"", "Lamps"}, {"Doors"}},
         {"test.Garden", {"\"test.Garden\"", "Doors"}, {"Lamps", "ObjectManager"}},
     };
@@ -91,8 +109,10 @@ TEST(ObjectTrees, AreDescribed) {
             EXPECT_EQ(text.find(part), text.npos) << pattern << ": " << part;
         EXPECT_TRUE(text.ends_with("</node>\n"));
     }
-    EXPECT_NE(errors_of([] { description_of("test.Attic", -ENOENT); }).find("Interface test.Attic not found"), std::string::npos);
-    EXPECT_NE(errors_of([] { description_of("/attic", -ENOENT); }).find("Object path /attic not found"), std::string::npos);
+    EXPECT_NE(errors_of([] { description_of("test.Attic", -ENOENT); }).find("Interface test.Attic not found"),
+              std::string::npos);
+    EXPECT_NE(errors_of([] { description_of("/attic", -ENOENT); }).find("Object path /attic not found"),
+              std::string::npos);
 }
 
 std::string tokens_of(const char *text, unsigned *line = nullptr) {

@@ -362,7 +362,8 @@ TEST(UnitAssignments, ScopesTakeProcesses) {
     const auto append = [&](const PidRef *process) {
         return bus_append_scope_pidref(request.m.get(), process);
     };
-    const PidRef none, plain = {.pid = 1234}, held = {.pid = 1234, .fd = memfd_create("process", MFD_CLOEXEC)};
+    const PidRef none, plain = {.pid = 1234},
+                       held = {.pid = 1234, .fd = memfd_create("process", MFD_CLOEXEC)};
     EXPECT_EQ(write(held.fd, "the process", 11), 11);
     EXPECT_EQ(append(nullptr), -ESRCH);
     EXPECT_EQ(append(&none), -ESRCH);

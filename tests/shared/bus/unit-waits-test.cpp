@@ -25,8 +25,8 @@ struct Story {
     std::atomic<int> references = 0;
 
     int tell(cv_bus_message *m, const UnitStatus &status) {
-        return cv_bus_message_append(m, "a{sv}", 3u, "ActiveState", "s", status.active, "Job", "(uo)", status.job, "/",
-                                     "CleanResult", "s", status.clean);
+        return cv_bus_message_append(m, "a{sv}", 3u, "ActiveState", "s", status.active, "Job", "(uo)",
+                                     status.job, "/", "CleanResult", "s", status.clean);
     }
     int change(cv_bus_message *call, const char *interface, const UnitStatus &status) {
         OwnedMessage m;
@@ -43,7 +43,8 @@ struct Story {
         return cv_bus_message_send(m.get());
     }
     int operator()(cv_bus_message *m) {
-        if (cv_bus_message_is_method_call(m, UNIT, "Ref") || cv_bus_message_is_method_call(m, UNIT, "Unref")) {
+        if (cv_bus_message_is_method_call(m, UNIT, "Ref") ||
+            cv_bus_message_is_method_call(m, UNIT, "Unref")) {
             references += *cv_bus_message_get_member(m) == 'R' ? 1 : -1;
             return cv_bus_reply_method_return(m, nullptr);
         }
@@ -74,19 +75,29 @@ TEST(UnitWaits, FollowAUnit) {
         bool good = true;
     } cases[] = {
         {"inactive already", BUS_WAIT_FOR_INACTIVE, {{"inactive", 0, ""}}, BUS_WAIT_SUCCESS},
-        {"stops", BUS_WAIT_FOR_INACTIVE, {{"active", 0, ""}, {"deactivating", 0, ""}, {"inactive", 0, ""}}, BUS_WAIT_SUCCESS},
+        {"stops",
+         BUS_WAIT_FOR_INACTIVE,
+         {{"active", 0, ""}, {"deactivating", 0, ""}, {"inactive", 0, ""}},
+         BUS_WAIT_SUCCESS},
         {"fails", BUS_WAIT_FOR_INACTIVE, {{"active", 0, ""}, {"failed", 0, ""}}, BUS_WAIT_FAILURE},
         {"has no job", BUS_WAIT_NO_JOB, {{"active", 0, ""}}, BUS_WAIT_SUCCESS},
         {"job ends", BUS_WAIT_NO_JOB, {{"active", 3, ""}, {"active", 0, ""}}, BUS_WAIT_SUCCESS},
-        {"cleaned", BUS_WAIT_FOR_MAINTENANCE_END, {{"maintenance", 0, "success"}, {"inactive", 0, "success"}}, BUS_WAIT_SUCCESS},
-        {"not cleaned", BUS_WAIT_FOR_MAINTENANCE_END, {{"maintenance", 0, "success"}, {"inactive", 0, "timeout"}}, BUS_WAIT_FAILURE},
+        {"cleaned",
+         BUS_WAIT_FOR_MAINTENANCE_END,
+         {{"maintenance", 0, "success"}, {"inactive", 0, "success"}},
+         BUS_WAIT_SUCCESS},
+        {"not cleaned",
+         BUS_WAIT_FOR_MAINTENANCE_END,
+         {{"maintenance", 0, "success"}, {"inactive", 0, "timeout"}},
+         BUS_WAIT_FAILURE},
         {"unknown", BUS_WAIT_NO_JOB, {}, BUS_WAIT_FAILURE, false},
     };
     for (const auto &[name, flags, states, state, good] : cases) {
         SCOPED_TRACE(name);
         Story story{states};
         {
-            const BusPeer manager(broker.address(), {bus_corvane_mgr->destination}, [&](cv_bus_message *m) { return story(m); });
+            const BusPeer manager(broker.address(), {bus_corvane_mgr->destination},
+                                  [&](cv_bus_message *m) { return story(m); });
             const OwnedBus bus = connect_to(broker.address());
             OwnedUnitWaits waits;
             ASSERT_EQ(bus_wait_for_units_new(bus.get(), Out(waits)), 0);
@@ -96,7 +107,9 @@ TEST(UnitWaits, FollowAUnit) {
                 static_cast<std::vector<bool> *>(userdata)->push_back(is_good);
             };
             ASSERT_EQ(bus_wait_for_units_add_unit(waits.get(), "a.service", flags, note, &told), 0);
-            EXPECT_EQ(bus_wait_for_units_add_unit(waits.get(), "a.service", flags | BUS_WAIT_REFFED, note, &told), -EEXIST);
+            EXPECT_EQ(
+                bus_wait_for_units_add_unit(waits.get(), "a.service", flags | BUS_WAIT_REFFED, note, &told),
+                -EEXIST);
             EXPECT_EQ(bus_wait_for_units_add_unit(waits.get(), "a.service", flags, note, &told), -EEXIST);
             EXPECT_EQ(bus_wait_for_units_run(waits.get()), state);
             EXPECT_EQ(told, std::vector<bool>{good});
@@ -112,9 +125,12 @@ TEST(UnitWaits, GiveUpWithTheConnection) {
     if (!broker.runs())
         GTEST_SKIP() << "no message broker is installed";
     Story story{{{"active", 0, ""}}};
-    const BusPeer manager(broker.address(), {bus_corvane_mgr->destination}, [&](cv_bus_message *m) { return story(m); });
+    const BusPeer manager(broker.address(), {bus_corvane_mgr->destination},
+                          [&](cv_bus_message *m) { return story(m); });
     int bad = 0;
-    const auto note = [](BusWaitForUnits *, const char *, bool good, void *userdata) { *static_cast<int *>(userdata) += !good; };
+    const auto note = [](BusWaitForUnits *, const char *, bool good, void *userdata) {
+        *static_cast<int *>(userdata) += !good;
+    };
     for (const bool lose : {false, true}) {
         const OwnedBus bus = connect_to(broker.address());
         OwnedUnitWaits waits;
@@ -127,7 +143,8 @@ TEST(UnitWaits, GiveUpWithTheConnection) {
         EXPECT_EQ(bus_wait_for_units_state(waits.get()), BUS_WAIT_RUNNING);
         if (lose) {
             broker.stop();
-            const std::string told = errors_of([&] { EXPECT_EQ(bus_wait_for_units_run(waits.get()), -ENOTCONN); });
+            const std::string told =
+                errors_of([&] { EXPECT_EQ(bus_wait_for_units_run(waits.get()), -ENOTCONN); });
             EXPECT_NE(told.find("Warning! D-Bus connection terminated."), told.npos) << told;
         } else
             waits.reset();

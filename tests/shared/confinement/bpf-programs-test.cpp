@@ -1,7 +1,7 @@
 #include "shared/confinement/bpf-programs.h"
 
-#include "shared/confinement/bpf-instructions.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/confinement/bpf-instructions.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/own-groups.h"
 

@@ -44,16 +44,23 @@ protected:
     void TearDown() override { std::filesystem::remove_all(folder); }
     // Compiles a program that carries the note of its package.
     bool build(const char *name, const char *options, const char *note) {
-        std::ofstream(path("note.S")) << ".section .note.package,\"a\",@note\n.long 4,2f-1f,0xcafe1a7e\n.asciz \"FDO\"\n"
-                                         "1:.ascii \"" << note << "\"\n2:.balign 4\n"
-                                         ".section .note.GNU-stack,\"\",@progbits\n";
-        std::ofstream(path("main.c")) << "#include <stdlib.h>\n__attribute__((noinline)) void deep(void) { abort(); }\n"
-                                         "int main(void) { deep(); return 0; }\n";
-        return system(("cc -g -O0 " + std::string(options) + " -o " + path(name) + " " + path("main.c") + " " + path("note.S")).c_str()) == 0;
+        std::ofstream(path("note.S"))
+            << ".section .note.package,\"a\",@note\n.long 4,2f-1f,0xcafe1a7e\n.asciz \"FDO\"\n"
+               "1:.ascii \""
+            << note
+            << "\"\n2:.balign 4\n"
+               ".section .note.GNU-stack,\"\",@progbits\n";
+        std::ofstream(path("main.c"))
+            << "#include <stdlib.h>\n__attribute__((noinline)) void deep(void) { abort(); }\n"
+               "int main(void) { deep(); return 0; }\n";
+        return system(("cc -g -O0 " + std::string(options) + " -o " + path(name) + " " + path("main.c") +
+                       " " + path("note.S"))
+                          .c_str()) == 0;
     }
 };
 
-constexpr char NOTE[] = R"({\"type\":\"deb\",\"name\":\"mine\",\"version\":\"1\",\"architecture\":\"amd64\"})";
+constexpr char NOTE[] =
+    R"({\"type\":\"deb\",\"name\":\"mine\",\"version\":\"1\",\"architecture\":\"amd64\"})";
 
 } // namespace
 
@@ -61,13 +68,16 @@ TEST_F(ProgramFiles, NameTheirPackagesAndBuilds) {
     ASSERT_TRUE(build("program", "-Wl,--build-id=0x00112233445566778899aabbccddeeff00112233", NOTE));
     const Inspected program = inspect(path("program"), "mine-program");
     EXPECT_EQ(program.result, 0);
-    EXPECT_EQ(program.text, "Module mine-program from deb mine-1.amd64\nELF object binary architecture: AMD x86-64\n");
-    EXPECT_EQ(program.json,
-              R"({"elfType":"executable","elfArchitecture":"AMD x86-64","mine-program":{"type":"deb","name":"mine",)"
-              R"("version":"1","architecture":"amd64","buildId":"00112233445566778899aabbccddeeff00112233"}})");
+    EXPECT_EQ(program.text,
+              "Module mine-program from deb mine-1.amd64\nELF object binary architecture: AMD x86-64\n");
+    EXPECT_EQ(
+        program.json,
+        R"({"elfType":"executable","elfArchitecture":"AMD x86-64","mine-program":{"type":"deb","name":"mine",)"
+        R"("version":"1","architecture":"amd64","buildId":"00112233445566778899aabbccddeeff00112233"}})");
 
     ASSERT_TRUE(build("library.so", "-shared -fPIC -Wl,--build-id=none", "{}"));
-    EXPECT_THAT(inspect(path("library.so"), nullptr).text, HasSubstr("Module (unnamed) without build-id.\nModule (unnamed)\n"));
+    EXPECT_THAT(inspect(path("library.so"), nullptr).text,
+                HasSubstr("Module (unnamed) without build-id.\nModule (unnamed)\n"));
     ASSERT_TRUE(build("broken", "", "{"));
     EXPECT_EQ(inspect(path("broken"), nullptr).result, -EINVAL);
     std::ofstream(path("text")) << "no program";

@@ -23,7 +23,8 @@ TEST(MachineCredentials, AreSetAndLoadedOnce) {
     EXPECT_EQ(machine_credential_load(&all, &n, ("file:"s + folder + "/own").c_str()), 0);
     EXPECT_EQ(machine_credential_load(&all, &n, "own:own"), 0);
     ASSERT_EQ(n, 3u);
-    const std::pair<std::string, std::string> expected[] = {{"zero", "a\0b"s}, {"file", "secret"}, {"own", "secret"}};
+    const std::pair<std::string, std::string> expected[] = {
+        {"zero", "a\0b"s}, {"file", "secret"}, {"own", "secret"}};
     for (size_t i = 0; i < n; i++) {
         EXPECT_EQ(all[i].id, expected[i].first);
         EXPECT_EQ(std::string(static_cast<char *>(all[i].data), all[i].size), expected[i].second);
@@ -32,8 +33,9 @@ TEST(MachineCredentials, AreSetAndLoadedOnce) {
     const struct {
         const char *argument;
         int set, load;
-    } refused[] = {{"name:", -EINVAL, -EINVAL}, {"name", -EINVAL, -EINVAL}, {":text", -EINVAL, -EINVAL},
-                   {"file:other", -EEXIST, -EEXIST}, {"name:\\", -EINVAL, -ENOENT}, {"new:missing", 0, -ENOENT}};
+    } refused[] = {{"name:", -EINVAL, -EINVAL},   {"name", -EINVAL, -EINVAL},
+                   {":text", -EINVAL, -EINVAL},   {"file:other", -EEXIST, -EEXIST},
+                   {"name:\\", -EINVAL, -ENOENT}, {"new:missing", 0, -ENOENT}};
     for (const auto &[argument, set, load] : refused) {
         EXPECT_EQ(machine_credential_load(&all, &n, argument), load) << argument;
         EXPECT_EQ(machine_credential_set(&all, &n, argument), set) << argument;

@@ -9,7 +9,9 @@
 #include <gtest/gtest.h>
 
 // The test's own library is found by the name of the real one.
-static void *open_library() { return dlopen(test_module("libcryptsetup.so.12").c_str(), RTLD_NOW | RTLD_GLOBAL); }
+static void *open_library() {
+    return dlopen(test_module("libcryptsetup.so.12").c_str(), RTLD_NOW | RTLD_GLOBAL);
+}
 
 static OwnedJson json(const char *text) {
     OwnedJson value;
@@ -19,8 +21,9 @@ static OwnedJson json(const char *text) {
 
 TEST(DiskEncryption, FindsKeySlotsOfTokens) {
     const std::pair<const char *, int> cases[] = {
-        {R"({"keyslots":["7"]})", 7},          {R"({"keyslots":["7","8"]})", -EMEDIUMTYPE}, {R"({"keyslots":[7]})", -EMEDIUMTYPE},
-        {R"({"keyslots":["-1"]})", -EINVAL},   {R"({"keyslots":"7"})", -EMEDIUMTYPE},       {R"({"keyslots":["x"]})", -EINVAL},
+        {R"({"keyslots":["7"]})", 7},          {R"({"keyslots":["7","8"]})", -EMEDIUMTYPE},
+        {R"({"keyslots":[7]})", -EMEDIUMTYPE}, {R"({"keyslots":["-1"]})", -EINVAL},
+        {R"({"keyslots":"7"})", -EMEDIUMTYPE}, {R"({"keyslots":["x"]})", -EINVAL},
         {R"({"type":"x"})", -ENOENT},
     };
     for (const auto &[token, slot] : cases)

@@ -41,7 +41,8 @@ void on_btrfs(const std::function<void(const std::string &top, int fd)> &test) {
 int is_subvolume(const std::string &path) { return btrfs_is_subvol_at(AT_FDCWD, path.c_str()); }
 
 int snapshot(const std::string &from, const std::string &to, BtrfsSnapshotFlags flags) {
-    return btrfs_subvol_snapshot_at_full(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), flags, nullptr, nullptr, nullptr);
+    return btrfs_subvol_snapshot_at_full(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), flags, nullptr,
+                                         nullptr, nullptr);
 }
 
 int read_only(const std::string &path) {
@@ -135,7 +136,8 @@ TEST(BtrfsSubvolumes, MayLieDeepInEachOther) {
         place.reset();
         const struct rlimit few = {40, 40};
         ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
-        ASSERT_EQ(snapshot(top + "/a", top + "/copy", BTRFS_SNAPSHOT_RECURSIVE | BTRFS_SNAPSHOT_READ_ONLY), 0);
+        ASSERT_EQ(snapshot(top + "/a", top + "/copy", BTRFS_SNAPSHOT_RECURSIVE | BTRFS_SNAPSHOT_READ_ONLY),
+                  0);
         EXPECT_EQ(read_only(top + "/copy/b/a/b/a"), 1);
         for (const char *name : {"a", "copy"})
             EXPECT_EQ(btrfs_subvol_remove_at(fd, name, BTRFS_REMOVE_RECURSIVE), 0) << name;
@@ -149,8 +151,9 @@ TEST(BtrfsSubvolumes, AreMadeFromOrdinaryDirectoriesOnRequest) {
         ASSERT_EQ(chown((top + "/plain").c_str(), 1234, 1235), 0);
         std::ofstream(top + "/plain/file") << "text";
         EXPECT_EQ(snapshot(top + "/plain", top + "/copy", {}), -EISDIR);
-        const OwnedFd locked(snapshot(top + "/plain", top + "/copy",
-                                      BTRFS_SNAPSHOT_FALLBACK_COPY | BTRFS_SNAPSHOT_READ_ONLY | BTRFS_SNAPSHOT_LOCK_BSD));
+        const OwnedFd locked(
+            snapshot(top + "/plain", top + "/copy",
+                     BTRFS_SNAPSHOT_FALLBACK_COPY | BTRFS_SNAPSHOT_READ_ONLY | BTRFS_SNAPSHOT_LOCK_BSD));
         ASSERT_TRUE(locked);
         EXPECT_EQ(read_only(top + "/copy"), 1);
         EXPECT_TRUE(exists(top + "/copy/file"));
@@ -161,7 +164,9 @@ TEST(BtrfsSubvolumes, AreMadeFromOrdinaryDirectoriesOnRequest) {
         ASSERT_TRUE(mkdtemp(elsewhere));
         const std::string target = std::string(elsewhere) + "/copy";
         EXPECT_EQ(snapshot(top + "/plain", target, BTRFS_SNAPSHOT_FALLBACK_COPY), -ENOTTY);
-        EXPECT_EQ(snapshot(top + "/plain", target, BTRFS_SNAPSHOT_FALLBACK_COPY | BTRFS_SNAPSHOT_FALLBACK_DIRECTORY), 0);
+        EXPECT_EQ(snapshot(top + "/plain", target,
+                           BTRFS_SNAPSHOT_FALLBACK_COPY | BTRFS_SNAPSHOT_FALLBACK_DIRECTORY),
+                  0);
         EXPECT_TRUE(exists(target + "/file"));
         for (const std::string &copy : {top + "/copy", target}) {
             struct stat status;

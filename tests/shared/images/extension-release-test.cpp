@@ -34,7 +34,8 @@ TEST(ExtensionRelease, DecidesWhetherAnExtensionFits) {
         OwnedStrings pairs;
         for (const char *text : release)
             ASSERT_EQ(strv_extend(InOut(pairs), text), 0);
-        EXPECT_EQ(extension_release_validate("x", "debian", version, level, scope, pairs.get(), IMAGE_SYSEXT), fits)
+        EXPECT_EQ(extension_release_validate("x", "debian", version, level, scope, pairs.get(), IMAGE_SYSEXT),
+                  fits)
             << testing::PrintToString(release);
     }
 }

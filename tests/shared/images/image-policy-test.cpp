@@ -42,11 +42,16 @@ TEST(ImagePolicy, IsReadAndWrittenInItsShortestForm) {
         EXPECT_TRUE(image_policy_equal(policy.get(), again.get())) << text;
     }
     EXPECT_EQ(written(nullptr), "*");
-    EXPECT_EQ(written(&image_policy_sysext_strict, false), "root=signed+absent:usr=signed+absent:=unused+absent");
+    EXPECT_EQ(written(&image_policy_sysext_strict, false),
+              "root=signed+absent:usr=signed+absent:=unused+absent");
 
     const std::pair<const char *, int> refused[] = {
-        {"root=verity:root=signed", -ENOTUNIQ}, {"=open:=ignore", -ENOTUNIQ}, {"boot=open", -EBADSLT},
-        {"root=safe", -EBADRQC},                {"root", -EINVAL},            {"root=verity::usr=verity", -EINVAL},
+        {"root=verity:root=signed", -ENOTUNIQ},
+        {"=open:=ignore", -ENOTUNIQ},
+        {"boot=open", -EBADSLT},
+        {"root=safe", -EBADRQC},
+        {"root", -EINVAL},
+        {"root=verity::usr=verity", -EINVAL},
         {"* ", -EINVAL},
     };
     for (const auto &[text, error] : refused) {
@@ -75,7 +80,8 @@ TEST(ImagePolicy, CoversWhatProtectsAFileSystem) {
         OwnedImagePolicy policy;
         ASSERT_EQ(parse(text, policy), 0);
         EXPECT_EQ(image_policy_get(policy.get(), designator), flags) << text << ' ' << designator;
-        EXPECT_EQ(image_policy_get_exhaustively(policy.get(), designator), flags < 0 ? exhaustive : flags) << text;
+        EXPECT_EQ(image_policy_get_exhaustively(policy.get(), designator), flags < 0 ? exhaustive : flags)
+            << text;
     }
     EXPECT_TRUE(image_policy_equal(nullptr, &image_policy_allow));
     EXPECT_FALSE(image_policy_equal(nullptr, &image_policy_ignore));
@@ -91,7 +97,8 @@ TEST(PartitionTypes, AreFoundByNameAndIdentifier) {
         {"usr-secondary-verity-sig", "usr-x86-verity-sig", ARCHITECTURE_X86, PARTITION_USR_VERITY_SIG},
         {"4F68BCE3-E8CD-4DB1-96E7-FBCAF984B709", "root-x86-64", ARCHITECTURE_X86_64, PARTITION_ROOT},
         {"linux-generic", "linux-generic", _ARCHITECTURE_INVALID, _PARTITION_DESIGNATOR_INVALID},
-        {"00000000-0000-0000-0000-000000000001", nullptr, _ARCHITECTURE_INVALID, _PARTITION_DESIGNATOR_INVALID},
+        {"00000000-0000-0000-0000-000000000001", nullptr, _ARCHITECTURE_INVALID,
+         _PARTITION_DESIGNATOR_INVALID},
     };
     for (const auto &[text, name, arch, designator] : cases) {
         GptPartitionType type;

@@ -12,10 +12,13 @@ static std::string outcome(auto function, auto... arguments) {
 }
 
 TEST(ImportNames, ComeFromUrls) {
-    const std::pair<const char *, std::string> names[] = {
-        {"https://host/a/b/c.raw?x=1", "c.raw"}, {"https://host/a/b/c.raw//#top", "c.raw"}, {"file:///x/y", "y"},
-        {"https://host", std::to_string(-EADDRNOTAVAIL)}, {"https://host/", std::to_string(-EADDRNOTAVAIL)},
-        {"host/a", std::to_string(-EINVAL)}, {":/x", std::to_string(-EINVAL)}};
+    const std::pair<const char *, std::string> names[] = {{"https://host/a/b/c.raw?x=1", "c.raw"},
+                                                          {"https://host/a/b/c.raw//#top", "c.raw"},
+                                                          {"file:///x/y", "y"},
+                                                          {"https://host", std::to_string(-EADDRNOTAVAIL)},
+                                                          {"https://host/", std::to_string(-EADDRNOTAVAIL)},
+                                                          {"host/a", std::to_string(-EINVAL)},
+                                                          {":/x", std::to_string(-EINVAL)}};
     for (const auto &[url, name] : names)
         EXPECT_EQ(outcome(import_url_last_component, url), name) << url;
     const struct {
@@ -39,5 +42,6 @@ TEST(ImportNames, LoseTheirSuffixes) {
     EXPECT_EQ(outcome(tar_strip_suffixes, "foo.tar.xz"), "foo");
     EXPECT_EQ(outcome(tar_strip_suffixes, ".tgz"), std::to_string(-EINVAL));
     EXPECT_EQ(outcome(extract_pretty, "/var/lib/machines/foo.sysext.raw", ".sysext", ".raw"), "foo");
-    EXPECT_EQ(outcome(extract_pretty, "/var/lib/machines/foo.sysext", ".sysext", ".raw"), std::to_string(-EINVAL));
+    EXPECT_EQ(outcome(extract_pretty, "/var/lib/machines/foo.sysext", ".sysext", ".raw"),
+              std::to_string(-EINVAL));
 }

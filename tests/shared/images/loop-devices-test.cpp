@@ -35,7 +35,8 @@ protected:
     void TearDown() override { std::filesystem::remove_all(folder); }
 
     int make(OwnedLoopDevice &loop, int open_flags = -1, int lock_op = LOCK_EX) {
-        return loop_device_make_by_path_at(AT_FDCWD, image.c_str(), open_flags, UINT32_MAX, 0, lock_op, Out(loop));
+        return loop_device_make_by_path_at(AT_FDCWD, image.c_str(), open_flags, UINT32_MAX, 0, lock_op,
+                                           Out(loop));
     }
 };
 
@@ -111,7 +112,8 @@ TEST_F(LoopDevices, ShowAPartOrACopy) {
     ASSERT_EQ(make(loop, O_RDONLY, LOCK_UN), 0);
     EXPECT_TRUE(status_of(loop.get()).lo_flags & LO_FLAGS_READ_ONLY);
     EXPECT_EQ(loop_device_make_by_path_at(AT_FDCWD, folder, O_RDONLY, 0, 0, LOCK_UN, Out(loop)), -EISDIR);
-    EXPECT_EQ(loop_device_make_by_path_at(AT_FDCWD, "/dev/null", O_RDONLY, 0, 0, LOCK_UN, Out(loop)), -EBADFD);
+    EXPECT_EQ(loop_device_make_by_path_at(AT_FDCWD, "/dev/null", O_RDONLY, 0, 0, LOCK_UN, Out(loop)),
+              -EBADFD);
 }
 
 TEST_F(LoopDevices, AreMadeManyAtATime) {
@@ -147,7 +149,8 @@ TEST_F(LoopDevices, TellTheSectorSizeOfTheirTable) {
         const GptHeader header = {{'E', 'F', 'I', ' ', 'P', 'A', 'R', 'T'}, 0x10000, 92, 0, 0, 1, 0};
         const OwnedFd file(open(image.c_str(), O_RDWR | O_CLOEXEC));
         ASSERT_EQ(pwrite(file.get(), &header, sizeof header, place), static_cast<ssize_t>(sizeof header));
-        EXPECT_EQ(probe_sector_size(file.get(), &size), place == 512 ? 1 : -ENOTUNIQ); // both are there by then
+        EXPECT_EQ(probe_sector_size(file.get(), &size),
+                  place == 512 ? 1 : -ENOTUNIQ); // both are there by then
         EXPECT_EQ(size, 512u);
     }
     EXPECT_EQ(truncate(image.c_str(), 100), 0);

@@ -4,8 +4,8 @@
 #include "basic/collections/linked-list.h"
 #include "basic/net/socket-helpers.h"
 #include "libcorvane/cv-device/device.h"
-#include "shared/config/config-values.h"
 #include "shared/conditions/start-conditions.h"
+#include "shared/config/config-values.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/device-tree.h"
 

@@ -49,11 +49,23 @@ TEST(PasswordPrompt, EditsAndShowsWhatIsTyped) {
     } cases[] = {
         {"abc\n", "abc", hint + hint_gone + "***", {}},
         {"\n", "", hint + hint_gone, {}},
-        {"ab\x7f\x7f" "c\n", "c", hint + hint_gone + "**" + gone + gone + "*", {}},
-        {"\x7f" "ab\n", "ab", hint + hint_gone + "(no echo) ", {}}, // as the first key, it silences the prompt
+        {"ab\x7f\x7f"
+         "c\n",
+         "c",
+         hint + hint_gone + "**" + gone + gone + "*",
+         {}},
+        {"\x7f"
+         "ab\n",
+         "ab",
+         hint + hint_gone + "(no echo) ",
+         {}}, // as the first key, it silences the prompt
         {"a\x7f\x7f\n", "", hint + hint_gone + "*" + gone + "\a", {}},
         {"ab\tc\td\n", "abc\td", hint + hint_gone + "**" + gone + gone + "(no echo) ", {}},
-        {"xyz\x15" "a\n", "a", hint + hint_gone + "***" + gone + gone + gone + "*", {}},
+        {"xyz\x15"
+         "a\n",
+         "a",
+         hint + hint_gone + "***" + gone + gone + gone + "*",
+         {}},
         {"aé\x7f\n", "a", "aé" + gone, ASK_PASSWORD_SHOW_INPUT},
         {"\xff\xfe\x7f\n", "\xff", gone, ASK_PASSWORD_SHOW_INPUT},
         {"secret\n", "secret", "", ASK_PASSWORD_NO_FEEDBACK},
@@ -67,7 +79,9 @@ TEST(PasswordPrompt, EditsAndShowsWhatIsTyped) {
         tcsetattr(person.terminal(), TCSANOW, &before);
         person.type(keys);
         OwnedSecrets passwords;
-        ASSERT_EQ(ask_password_tty(person.terminal(), "PIN?", nullptr, 0, flags | PLAIN, nullptr, Out(passwords)), 0);
+        ASSERT_EQ(
+            ask_password_tty(person.terminal(), "PIN?", nullptr, 0, flags | PLAIN, nullptr, Out(passwords)),
+            0);
         EXPECT_THAT(texts(passwords), ElementsAre(answer));
         EXPECT_EQ(person.output(), "PIN? " + shown + "\r\n") << keys;
         tcgetattr(person.terminal(), &after);
@@ -76,7 +90,8 @@ TEST(PasswordPrompt, EditsAndShowsWhatIsTyped) {
 }
 
 TEST(PasswordPrompt, EndsWithoutAnAnswer) {
-    const auto ask = [](const char *keys, usec_t until, const char *flag_file = nullptr, AskPasswordFlags flags = PLAIN) {
+    const auto ask = [](const char *keys, usec_t until, const char *flag_file = nullptr,
+                        AskPasswordFlags flags = PLAIN) {
         PseudoTerminal person;
         termios modes;
         tcgetattr(person.terminal(), &modes);
@@ -93,7 +108,10 @@ TEST(PasswordPrompt, EndsWithoutAnAnswer) {
 
     char path[] = "/tmp/asking-XXXXXX";
     OwnedFd(mkstemp(path)).reset();
-    std::thread other([&] { usleep(50'000); unlink(path); });
+    std::thread other([&] {
+        usleep(50'000);
+        unlink(path);
+    });
     EXPECT_EQ(ask("", 0, path), -ENOENT);
     other.join();
 }
@@ -147,8 +165,8 @@ TEST(PasswordAgent, IgnoresOtherUsersAndEndsWithTheProcess) {
                 _exit(0);
             }
         });
-        EXPECT_EQ(ask_password_agent(nullptr, nullptr, nullptr, nullptr, now(CLOCK_MONOTONIC) + 300 * USEC_PER_MSEC, {},
-                                     Out(passwords)),
+        EXPECT_EQ(ask_password_agent(nullptr, nullptr, nullptr, nullptr,
+                                     now(CLOCK_MONOTONIC) + 300 * USEC_PER_MSEC, {}, Out(passwords)),
                   -ETIME);
         stranger.join();
 
@@ -197,7 +215,8 @@ TEST(BootSplash, IsAskedAgainWhenItRemembersNothing) {
                 (void) !write(fd.get(), answer.data(), answer.size());
             });
             OwnedSecrets passwords;
-            EXPECT_EQ(ask_password_plymouth("Key?", 0, ASK_PASSWORD_CACHED_OK, nullptr, Out(passwords)), result);
+            EXPECT_EQ(ask_password_plymouth("Key?", 0, ASK_PASSWORD_CACHED_OK, nullptr, Out(passwords)),
+                      result);
             splash.join();
             EXPECT_EQ(requests, "c\0*\x02\x05Key?\0"s);
             EXPECT_EQ(texts(passwords), answers);

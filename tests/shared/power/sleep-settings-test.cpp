@@ -79,7 +79,8 @@ TEST(SleepSettings, FollowTheFileAndItsDefaults) {
             put("/etc/corvane/sleep.conf", std::string("[Sleep]\n") + file);
             OwnedSleepConfig config;
             ASSERT_EQ(parse_sleep_config(Out(config)), 0);
-            EXPECT_EQ(std::vector<bool>(config->allow, config->allow + _SLEEP_OPERATION_MAX), allowed) << file;
+            EXPECT_EQ(std::vector<bool>(config->allow, config->allow + _SLEEP_OPERATION_MAX), allowed)
+                << file;
             EXPECT_EQ(words(config->states[SLEEP_SUSPEND]), states) << file;
             EXPECT_EQ(words(config->modes[SLEEP_HIBERNATE]), modes) << file;
             EXPECT_EQ(config->suspend_estimation_usec, USEC_PER_HOUR);

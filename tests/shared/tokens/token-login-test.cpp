@@ -62,18 +62,19 @@ TEST(TokenLogin, TakesThePinFromTheEnvironmentOnce) {
         login = log_into_card(true);
         EXPECT_EQ(login.result, -ENOPKG);
         EXPECT_EQ(login.log,
-                  wrong + "PIN querying disabled via 'headless' option. Use the 'PIN' environment variable.\n");
+                  wrong +
+                      "PIN querying disabled via 'headless' option. Use the 'PIN' environment variable.\n");
         EXPECT_FALSE(getenv("PIN"));
     });
 }
 
 TEST(TokenLogin, AsksWithTheTriesThatAreLeft) {
     run_with_card([](const SmartCards &cards) {
-        const std::string
-            what = "PIN for security token 'card' in order to unlock the disk",
-            first = "Please enter " + what + ":",
-            second = "PIN has been entered incorrectly previously, please enter correct " + what + ":",
-            last = "Please enter correct " + what + " (final try):";
+        const std::string what = "PIN for security token 'card' in order to unlock the disk",
+                          first = "Please enter " + what + ":",
+                          second = "PIN has been entered incorrectly previously, please enter correct " +
+                                   what + ":",
+                          last = "Please enter correct " + what + " (final try):";
         PasswordAgent patient({"1111", "2222", "1234"});
         Login login = log_into_card(false);
         EXPECT_THAT(patient.messages(), ElementsAre(first, second, last));

@@ -3,9 +3,9 @@
 #include "libcorvane/cv-bus/cv-bus.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/log-daemon.h"
-#include "tests/support/test-modules.h"
 #include "tests/support/private-bus.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/test-modules.h"
 
 #include <errno.h>
 #include <gtest/gtest.h>
