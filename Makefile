@@ -2,7 +2,7 @@
 # `make test PRESET=sanitize` runs the tests under the sanitizers.
 PRESET ?= release
 
-.PHONY: run test bench build
+.PHONY: run test bench install build
 
 run: build
 	boot/run-in-machine build/$(PRESET)
@@ -14,6 +14,11 @@ test: build
 bench: build
 	bench/compare build/$(PRESET)/bench
 	bench/service-managers build/$(PRESET)
+
+# Lays out what an image gets below DESTDIR.
+install: build
+	@test -n "$(DESTDIR)" || { echo "Where is the image's root? make install DESTDIR=FOLDER"; exit 1; }
+	DESTDIR="$(abspath $(DESTDIR))" cmake --install build/$(PRESET)
 
 build:
 	setup/install-packages

@@ -9,7 +9,7 @@ endforeach()
 
 function(add_layer layer)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${layer}/*.cpp)
-    file(TOUCH ${CMAKE_BINARY_DIR}/nothing.cpp)
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/nothing.cpp CONTENT "")
     add_library(${layer} OBJECT ${sources} ${CMAKE_BINARY_DIR}/nothing.cpp)
     target_compile_options(${layer} PRIVATE -fno-exceptions -fno-rtti -fno-threadsafe-statics -fvisibility=hidden)
     target_link_libraries(${layer} PRIVATE house-style)

@@ -75,7 +75,7 @@ static void mount_groups(const std::vector<std::string> &hierarchies) {
 
 // What was built may lie there, and stays.
 static void mount_new_shared(const char *place) {
-    const std::string build = std::filesystem::canonical(PROGRAMS "..");
+    const std::string build = std::filesystem::canonical(IMAGE "/..");
     const int fd = build.starts_with(place + std::string("/")) ? open(build.c_str(), O_PATH | O_CLOEXEC) : -1;
     mount_new("tmpfs", place, "mode=1777");
     if (fd < 0)
@@ -163,12 +163,9 @@ void in_small_machine(const std::function<void(SmallMachine &)> &body,
     run_in_own_groups(
         [&] {
             run_isolated({.namespaces = CLONE_NEWNS, .writable = {"/etc", "/usr/lib"}}, [&] {
-                mkdir("/usr/lib/corvane", 0755);
-                for (const char *program : {"corvane", "corvane-executor"}) {
-                    const std::string place = std::string("/usr/lib/corvane/") + program;
-                    ASSERT_EQ(symlink((std::string(PROGRAMS) + program).c_str(), place.c_str()), 0)
-                        << strerror(errno);
-                }
+                std::filesystem::create_directories("/usr/lib/corvane");
+                for (const auto &file : std::filesystem::directory_iterator(IMAGE "/usr/lib/corvane"))
+                    std::filesystem::create_symlink(file.path(), "/usr/lib/corvane" / file.path().filename());
                 SmallMachine machine(hierarchies);
                 body(machine);
             });
