@@ -221,15 +221,28 @@ static const char *first_unit(const Options &o) {
     return o.unit ? o.unit : unit;
 }
 
-// What ended with the old root has to be known before it can start again. Nobody tells of the end of a
-// process that a start was waiting for.
+// Nobody tells of the end of a process that a start, a reload or a stop was waiting for.
+static void end_waiting_for_processes(Unit *u) {
+    const UnitActiveState state = unit_active_state(u);
+    if (!IN_SET(state, UNIT_ACTIVATING, UNIT_RELOADING, UNIT_DEACTIVATING) || unit_will_restart(u) ||
+        !u->cgroup_path || cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) <= 0)
+        return;
+    if (state != UNIT_DEACTIVATING)
+        (void) unit_stop(u);
+    else if (UNIT_VTABLE(u)->notify_cgroup_empty)
+        UNIT_VTABLE(u)->notify_cgroup_empty(u);
+}
+
+// What ended with the old root has to be known before it can start again. A service that restarts meanwhile
+// isn't all of the start.
 static void catch_up_with_old_root(Manager *m) {
-    while (m->objective == MANAGER_OK && cv_event_run(m->event, 0) > 0)
+    m->objective = _MANAGER_OBJECTIVE_INVALID;
+    while (m->objective == _MANAGER_OBJECTIVE_INVALID && cv_event_run(m->event, 0) > 0)
         ;
+    if (m->objective == _MANAGER_OBJECTIVE_INVALID)
+        m->objective = MANAGER_OK;
     for (Unit *u : all_units(m))
-        if (unit_active_state(u) == UNIT_ACTIVATING && !unit_will_restart(u) && u->cgroup_path &&
-            cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) > 0)
-            (void) unit_stop(u);
+        end_waiting_for_processes(u);
 }
 
 // As when the machine was told meanwhile to switch itself off: nothing may replace these jobs.
@@ -238,6 +251,14 @@ static bool has_other_plans(const Manager *m) {
         if (j->irreversible)
             return true;
     return false;
+}
+
+// One of the units may be what makes /etc writable.
+static int commit_when_started(cv_event_source *source, void *manager) {
+    if (!dual_timestamp_is_set(&static_cast<Manager *>(manager)->timestamps[MANAGER_TIMESTAMP_FINISH]))
+        return 0;
+    commit_machine_id();
+    return cv_event_source_set_enabled(source, CV_EVENT_OFF);
 }
 
 static int start_manager(const Options &o, const MachineStart &start, Manager **ret) {
@@ -254,7 +275,9 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
     if (r < 0)
         return log_emergency_errno(r, "Failed to start up manager: %m");
     if (start.first_boot)
-        commit_first_boot(); // /etc has all its settings
+        commit_machine_id(); // /etc has all its settings
+    if (o.scope == RUNTIME_SCOPE_SYSTEM && !in_initrd())
+        (void) cv_event_add_post(m->event, nullptr, commit_when_started, m.get());
     if (dual_timestamp_is_set(&m->timestamps[MANAGER_TIMESTAMP_FINISH]))
         m->confirm_spawn = nullptr; // that was about the start, which a former manager finished
     if (o.switched_root)

@@ -1,6 +1,7 @@
 #include "programs/service-manager/machine-start.h"
 
 #include "basic/files/file-writing.h"
+#include "basic/files/mount-ids.h"
 #include "basic/log/log-settings.h"
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
@@ -9,6 +10,7 @@
 #include "core/manager/boot-modules.h"
 #include "core/manager/run-time-settings.h"
 #include "core/manager/security-setup.h"
+#include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/labels/labelled-files.h"
@@ -60,15 +62,18 @@ static bool is_first_boot() {
 
 static void name_machine(cv_id128_t machine_id, bool first_boot) {
     (void) hostname_setup(true);
-    if (machine_id_setup(nullptr, first_boot, machine_id, nullptr) < 0 && first_boot)
-        (void) machine_id_setup(nullptr, false, machine_id, nullptr); // where we may not mount
+    const int r = machine_id_setup(nullptr, first_boot, machine_id, nullptr);
+    if (first_boot && ERRNO_IS_PRIVILEGE(r)) // we may not mount
+        (void) machine_id_setup(nullptr, false, machine_id, nullptr);
 }
 
-void commit_first_boot() {
-    if (access("/etc", W_OK) < 0)
-        return; // every boot is the first
-    // Should the way back from the namespace in which it writes be barred, that must not be our problem.
-    if (safe_fork("(machine-id)", FORK_LOG | FORK_WAIT, nullptr) == 0)
+void commit_machine_id() {
+    if (access("/etc", W_OK) < 0 || path_is_mount_point("/etc/machine-id", nullptr, 0) <= 0)
+        return;
+    // It waits for the disks. Should the way back from the namespace in which it writes be barred, that must
+    // not be our problem either.
+    pid_t child;
+    if (safe_fork("(machine-id)", FORK_LOG, &child) == 0)
         _exit(machine_id_commit(nullptr) < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
 }
 

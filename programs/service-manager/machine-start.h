@@ -10,5 +10,5 @@ struct MachineStart {
 // Negative: the machine can't go on.
 int start_machine(cv_id128_t machine_id, MachineStart &start);
 // Until then the machine has its identifier only in memory, so that a first boot that is cut short is one
-// again.
-void commit_first_boot();
+// again. Does nothing while /etc can't be written, or when it is done already.
+void commit_machine_id();

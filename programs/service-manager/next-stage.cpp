@@ -1,5 +1,6 @@
 #include "programs/service-manager/next-stage.h"
 
+#include "basic/files/file-reading.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
@@ -30,8 +31,9 @@
 #include <unistd.h>
 
 static constexpr char NEXT_ROOT[] = "/run/nextroot";
-static constexpr char INSTALLED_MANAGER[] = "/usr/lib/corvane/corvane";
-static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, SAVING_MAX = 10 * USEC_PER_MINUTE;
+static constexpr char INSTALLED_MANAGER[] = "/usr/lib/corvane/corvane",
+                      INSTALLED_EXECUTOR[] = "/usr/lib/corvane/corvane-executor";
+static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, SAVING_PATIENCE = 5 * USEC_PER_MINUTE;
 
 // ---- When nothing goes on ----
 
@@ -87,13 +89,17 @@ struct KeptState {
 
 } // namespace
 
-// Not while it is being upgraded, or when somebody only made a folder for another system.
 static int has_program(const char *root, const char *path) {
     return chase_and_access(path, root, CHASE_PREFIX_ROOT, X_OK, nullptr);
 }
 
-static int write_state(Manager *m, const char *root, const char *next, KeptState &state) {
-    TRY(has_program(root, next));
+// Not while it is being upgraded, or when somebody only made a folder for another system.
+static int has_manager(const char *root, const char *path) {
+    TRY(has_program(root, path));
+    return has_program(root, INSTALLED_EXECUTOR);
+}
+
+static int write_state(Manager *m, KeptState &state) {
     TRY(manager_open_serialization(m, Out(state.lines)));
     state.fds = OwnedFDSet(TRY_NEW(fdset_new()));
     if (const rlimit *usual = m->defaults.rlimit[RLIMIT_NOFILE])
@@ -103,19 +109,21 @@ static int write_state(Manager *m, const char *root, const char *next, KeptState
     return fseeko(state.lines.get(), 0, SEEK_SET) < 0 ? -errno : 0;
 }
 
-// For the next program or root. Otherwise the manager goes on as it was.
-static bool keep_state(Manager *m, bool switching_root, const char *root, const char *next,
-                       KeptState &state) {
+// For the next program or root, when that is there. Otherwise the manager can go on as it was.
+static int keep_state(Manager *m, bool switching_root, int is_there, KeptState &state) {
+    TRY(is_there);
     manager_set_switching_root(m, switching_root);
-    const int r = write_state(m, root, next, state);
-    if (r >= 0) {
+    const int r = write_state(m, state);
+    if (r < 0)
+        manager_set_switching_root(m, false);
+    else
         watchdog_close(true); // nobody pings it until the next manager starts it again, if that wants one
-        return true;
-    }
+    return r;
+}
+
+static void go_on_as_before(Manager *m, int r, const char *root, const char *next) {
     log_error_errno(r, "Failed to hand all units over to %s%s, going on as before: %m", or_empty(root), next);
-    manager_set_switching_root(m, false);
     m->objective = MANAGER_OK;
-    return false;
 }
 
 static bool is_about_state(const char *argument) {
@@ -155,10 +163,11 @@ static int execute(const char *path, char **old_arguments, const KeptState *stat
 void hand_over_to_new_manager(OwnedManager &m, const Program &program) {
     log_info("Reexecuting.");
     KeptState state;
-    if (!keep_state(m.get(), false, nullptr, program.path, state))
-        return;
+    int r = keep_state(m.get(), false, has_manager(nullptr, program.path), state);
+    if (r < 0)
+        return go_on_as_before(m.get(), r, nullptr, program.path);
     m.reset();
-    const int r = execute(program.path, program.arguments, &state, false);
+    r = execute(program.path, program.arguments, &state, false);
     log_error_errno(r, "Failed to execute the new manager, going on with the old one: %m");
     must("Failed to execute the old manager", execute("/proc/self/exe", program.arguments, &state, false));
 }
@@ -190,11 +199,11 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
                                                                                            : nullptr;
     const char *next = !is_empty(init.get()) ? init.get() : root ? INSTALLED_MANAGER : program.path;
     KeptState state;
-    if (!keep_state(m.get(), true, root, next, state)) {
-        if (!is_reboot) // an initrd has nothing else left to do
-            give_up();
-        return;
-    }
+    const int kept = keep_state(
+        m.get(), true, is_empty(init.get()) ? has_manager(root, next) : has_program(root, next), state);
+    if (kept < 0 && is_reboot)
+        return go_on_as_before(m.get(), kept, root, next);
+    must("Failed to find the next system's manager", kept); // an initrd has nothing else left to do
     m.reset();
     end_all_processes(); // but for those of units that are to survive
     const int switched =
@@ -231,7 +240,19 @@ static void put_file_systems_away() {
     sync();
 }
 
-// Whoever touches a file system whose server is gone may wait for ever, and the machine would never end.
+// How much waits to be written, in KiB.
+static uint64_t unsaved() {
+    uint64_t sum = 0;
+    for (const char *field : {"Dirty", "Writeback"}) {
+        OwnedString amount;
+        if (get_proc_field("/proc/meminfo", field, " ", Out(amount)) >= 0)
+            sum += strtoull(amount.get(), nullptr, 10);
+    }
+    return sum;
+}
+
+// Whoever touches a file system whose server is gone may wait for ever, and the machine would never end. Slow
+// disks get all the time that they need.
 static void save_files(bool put_away) {
     pid_t helper;
     const int r = safe_fork("(save)", FORK_LOG, &helper);
@@ -239,8 +260,13 @@ static void save_files(bool put_away) {
         put_away ? put_file_systems_away() : sync();
     if (r == 0)
         _exit(EXIT_SUCCESS);
-    if (r > 0 && wait_for_terminate_with_timeout(helper, SAVING_MAX) == -ETIMEDOUT)
-        log_error("Some file systems can't be put away, going on without.");
+    for (uint64_t before = unsaved(), left; r > 0; before = left)
+        if (wait_for_terminate_with_timeout(helper, SAVING_PATIENCE) != -ETIMEDOUT)
+            return;
+        else if ((left = unsaved()) >= before) {
+            log_error("Some file systems can't be put away, going on without.");
+            return;
+        }
 }
 
 // Who ends the machine if we hang. One that is to stay off must not be started again.
@@ -258,6 +284,7 @@ void end_machine(OwnedManager m) {
     m.reset();
     end_all_processes();
     save_files(owner);
+    const bool is_container = detect_container() > 0;
     switch (objective) {
     case MANAGER_HALT:
         (void) reboot(RB_HALT_SYSTEM);
@@ -270,8 +297,11 @@ void end_machine(OwnedManager m) {
         log_warning_errno(errno, "Failed to start the loaded kernel, rebooting: %m");
         [[fallthrough]];
     default:
-        (void) reboot_with_parameter(REBOOT_LOUD | REBOOT_PLAIN_FALLBACK);
+        (void) reboot_with_parameter(is_container ? REBOOT_PLAIN_FALLBACK
+                                                  : REBOOT_LOUD | REBOOT_PLAIN_FALLBACK);
     }
+    if (is_container && errno == EPERM)
+        _exit(EXIT_SUCCESS); // whoever started the container sees to the rest
     must("The machine didn't end", -errno);
     _exit(EXIT_FAILURE);
 }

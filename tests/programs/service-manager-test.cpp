@@ -443,7 +443,7 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
         machine.inside([] {
             EXPECT_EQ(access("/run/credentials/@system/system.machine_id", F_OK), 0);
             EXPECT_EQ(system("set -e; n=/run/nextroot; mkdir -p $n/usr/lib/corvane\n" // no place for /dev
-                             "cp /bin/true $n/usr/lib/corvane/corvane\n"
+                             "for p in corvane corvane-executor; do cp /bin/true $n/usr/lib/corvane/$p; done\n"
                              "mount --bind $n $n; mount -o remount,bind,ro $n"),
                       0);
         });

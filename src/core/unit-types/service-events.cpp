@@ -463,6 +463,10 @@ void service_notify_cgroup_empty_event(Unit *u) {
     case SERVICE_RUNNING:
         service_enter_running(s, SERVICE_SUCCESS);
         break;
+    case SERVICE_STOP: // the end of its command went unnoticed, as when user space started again
+        if (nothing_runs)
+            service_enter_signal(s, SERVICE_STOP_SIGTERM, SERVICE_SUCCESS);
+        break;
     case SERVICE_STOP_WATCHDOG:
     case SERVICE_STOP_SIGTERM:
     case SERVICE_STOP_SIGKILL:
