@@ -318,6 +318,46 @@ TEST(CommandSandbox, ADiskImageAsRoot) {
     });
 }
 
+// Each command sees the image through mounts of its own, and so does each service.
+TEST(CommandSandbox, ADiskImageForManyAtATime) {
+    in_small_machine([&](SmallMachine &machine) {
+        const ScratchFolder tree;
+        for (const char *folder :
+             {"usr", "lib", "lib64", "bin", "srv", "home", "proc", "sys", "dev", "run", "tmp", "data"})
+            tree.folder(folder);
+        const std::string image = machine.folder.path("os.raw");
+        const std::string make = "mkfs.ext4 -q -d " + tree.path() + " " + image + " 16M 2>/dev/null";
+        if (system(make.c_str()) != 0)
+            GTEST_SKIP() << "mkfs.ext4 is missing";
+        machine.unit("w@.service",
+                     "[Service]\nRootImage=/srv/os.raw\nBindReadOnlyPaths=/usr /lib /lib64 /bin\n"
+                     "BindPaths=/srv\n"
+                     "ExecStart=/bin/sh -c 'for i in $$(seq 300); do echo %i > /data/%i-$$i; done; "
+                     "touch /srv/full-%i; exec sleep 1000'\n"
+                     "ExecStartPost=/bin/sh -c 'echo post > /data/post-%i; "
+                     "until test -e /srv/full-%i; do sleep 0.01; done'\n"
+                     "ExecStop=/bin/sh -c 'echo stop > /data/stop-%i; echo down > /srv/down-%i'\n");
+        machine.unit("up.service", "[Unit]\nAfter=w@1.service w@2.service w@3.service\n"
+                                   "[Service]\nType=oneshot\nExecStart=/bin/sh -c 'echo up > /srv/up'\n");
+        machine.boot("w@1.service w@2.service w@3.service up.service");
+        EXPECT_TRUE(machine.writes("up", "up"));
+        machine.send(SIGRTMIN + 4);
+        for (const char *number : {"1", "2", "3"})
+            EXPECT_TRUE(machine.writes(std::string("down-") + number, "down"));
+        machine.send(SIGRTMIN + 14);
+        (void) machine.end();
+
+        // The kernel writes the last of it after the last mount.
+        const std::string look = "e2fsck -fn " + image +
+                                 " >/dev/null 2>&1 && test $(debugfs -R 'ls -p /data' " + image +
+                                 " 2>/dev/null | grep -cE '/([123]-|post-|stop-)') = 906";
+        bool whole = false;
+        for (int i = 0; i < 100 && !whole; i++, usleep(100'000))
+            whole = system(look.c_str()) == 0;
+        EXPECT_TRUE(whole);
+    });
+}
+
 TEST(CommandSandbox, ALinkToItsRootDirectory) {
     in_small_machine([](SmallMachine &machine) {
         for (const char *folder :

@@ -10,7 +10,7 @@
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
-#include "shared/images/dissected-images.h"
+#include "shared/images/attached-image.h"
 #include "shared/images/extension-release.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/base-filesystem.h"
@@ -18,29 +18,14 @@
 #include "shared/mounts/root-switching.h"
 
 #include <algorithm>
-#include <linux/loop.h>
+#include <fcntl.h>
 #include <sched.h>
 #include <span>
-#include <sys/file.h>
 #include <sys/stat.h>
 
 static constexpr char NEW_ROOT[] = "/run/corvane/mount-rootfs";
 
 // ---- Disk images as the root ----
-
-namespace {
-struct RootImage {
-    OwnedLoopDevice loop;
-    OwnedDissectedImage image;
-    DissectImageFlags flags = DISSECT_IMAGE_DISCARD_ON_LOOP | DISSECT_IMAGE_GENERIC_ROOT |
-                              DISSECT_IMAGE_RELAX_VAR_CHECK | DISSECT_IMAGE_FSCK | DISSECT_IMAGE_USR_NO_ROOT |
-                              DISSECT_IMAGE_REQUIRE_ROOT | DISSECT_IMAGE_GROWFS |
-                              DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
-
-    int open(const NamespaceParameters *p);
-    int mount(const char *root);
-};
-} // namespace
 
 static bool keeps_root_read_only(const NamespaceParameters *p) {
     return p->protect_system == PROTECT_SYSTEM_STRICT || prefixed_path_strv_contains(p->read_only_paths, "/");
@@ -58,40 +43,21 @@ static bool keeps_home_read_only(const NamespaceParameters *p) {
                        [](const BindMount &b) { return path_equal(b.destination, "/home"); });
 }
 
-int RootImage::open(const NamespaceParameters *p) {
-    if (keeps_root_read_only(p) && keeps_home_read_only(p) && strv_is_empty(p->read_write_paths))
-        flags |= DISSECT_IMAGE_READ_ONLY;
+static AttachedImage root_image(const NamespaceParameters *p) {
+    const bool read_only =
+        keeps_root_read_only(p) && keeps_home_read_only(p) && strv_is_empty(p->read_write_paths);
     const bool has_hashes_elsewhere = p->verity && p->verity->data_path;
-    if (has_hashes_elsewhere)
-        flags |= DISSECT_IMAGE_NO_PARTITION_TABLE;
-
-    int r = loop_device_make_by_path_at(AT_FDCWD, p->root_image,
-                                        flags & DISSECT_IMAGE_DEVICE_READ_ONLY ? O_RDONLY : -1, UINT32_MAX,
-                                        has_hashes_elsewhere ? 0 : LO_FLAGS_PARTSCAN, LOCK_SH, Out(loop));
-    if (r < 0)
-        return log_debug_errno(r, "Failed to create loop device for root image: %m");
-    r = dissect_loop_device(loop.get(), p->verity, p->root_image_options, p->root_image_policy, flags,
-                            Out(image));
-    if (r < 0)
-        return log_debug_errno(r, "Failed to dissect image: %m");
-    if (p->verity)
-        TRY(dissected_image_load_verity_sig_partition(image.get(), loop->fd, p->verity));
-    r = dissected_image_decrypt(image.get(), nullptr, p->verity, flags);
-    return r < 0 ? log_debug_errno(r, "Failed to decrypt dissected image: %m") : 0;
-}
-
-int RootImage::mount(const char *root) {
-    constexpr uid_t no_shift = static_cast<uid_t>(-1);
-    // The devices go with the last mount then, and nobody waits for them if a partition can't be mounted.
-    int r = dissected_image_relinquish(image.get());
-    if (r < 0)
-        return log_debug_errno(r, "Failed to relinquish dissected image: %m");
-    r = dissected_image_mount(image.get(), root, no_shift, no_shift, -EBADF, flags);
-    if (r < 0)
-        return log_debug_errno(r, "Failed to mount root image: %m");
-    // What watches devices may look at it now.
-    r = loop_device_flock(loop.get(), LOCK_UN);
-    return r < 0 ? log_debug_errno(r, "Failed to release lock on loopback block device: %m") : 0;
+    return {
+        .path = p->root_image,
+        .open_flags = read_only ? O_RDONLY : -1,
+        .verity = p->verity,
+        .options = p->root_image_options,
+        .policy = p->root_image_policy,
+        .flags = DISSECT_IMAGE_DISCARD_ON_LOOP | DISSECT_IMAGE_GENERIC_ROOT | DISSECT_IMAGE_RELAX_VAR_CHECK |
+                 DISSECT_IMAGE_FSCK | DISSECT_IMAGE_USR_NO_ROOT | DISSECT_IMAGE_REQUIRE_ROOT |
+                 DISSECT_IMAGE_GROWFS | (read_only ? DISSECT_IMAGE_READ_ONLY : DissectImageFlags{}) |
+                 (has_hashes_elsewhere ? DISSECT_IMAGE_NO_PARTITION_TABLE : DissectImageFlags{}),
+    };
 }
 
 // ---- The namespace ----
@@ -124,9 +90,9 @@ static int bind_recursively(const char *what, const char *where) {
     return mount_nofollow_verbose(LOG_DEBUG, what, where, nullptr, MS_BIND | MS_REC, nullptr);
 }
 
-static int prepare_root(const NamespaceParameters *p, const char *root, RootImage *image) {
+static int prepare_root(const NamespaceParameters *p, const char *root, AttachedImage *image) {
     if (p->root_image)
-        TRY(image->mount(root));
+        TRY(attached_image_mount(image, root));
     else if (p->root_directory) {
         const int r = path_is_mount_point(root, nullptr, AT_SYMLINK_FOLLOW);
         if (r < 0)
@@ -162,9 +128,9 @@ int setup_namespace(const NamespaceParameters *p, char **error_path) {
     const mode_t mask = umask(0);
     const OnExit restore_mask([&] { umask(mask); });
 
-    RootImage image;
+    AttachedImage image = root_image(p);
     if (p->root_image)
-        TRY(image.open(p));
+        TRY(attached_image_open(&image));
     OwnedString directory; // as the table of mounts names it, without links
     if (p->root_directory) {
         const int r = chase(p->root_directory, nullptr, {}, Out(directory), nullptr);

@@ -10,16 +10,14 @@
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
-#include "shared/images/dissected-images.h"
+#include "shared/images/attached-image.h"
 #include "shared/images/extension-release.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/fstab-options.h"
 #include "shared/mounts/mounting.h"
 
 #include <fcntl.h>
-#include <linux/loop.h>
 #include <string.h>
-#include <sys/file.h>
 #include <sys/mount.h>
 
 constexpr char PRIVATE_ROOT[] = "/run/corvane/mount-rootfs";
@@ -42,15 +40,6 @@ static bool relaxes_release_check(const MountOptions *options) {
         if (text && fstab_test_option(text, "x-corvane.relax-extension-release-check\0"))
             return true;
     return false;
-}
-
-static int dissect_image_or_file_system(LoopDevice *loop, const VeritySettings *verity,
-                                        const MountOptions *options, const ImagePolicy *policy,
-                                        DissectImageFlags flags, DissectedImage **ret) {
-    int r = dissect_loop_device(loop, verity, options, policy, flags, ret);
-    if (r == -ENOPKG && !verity->data_path)
-        r = dissect_loop_device(loop, verity, options, policy, flags | DISSECT_IMAGE_NO_PARTITION_TABLE, ret);
-    return r < 0 ? log_debug_errno(r, "Failed to dissect image: %m") : 0;
 }
 
 static int empty_destination(const char *dest) {
@@ -95,26 +84,23 @@ int verity_dissect_and_mount(int src_fd, const char *src, const char *dest, cons
     check(!required_host_os_release_id || (*required_host_os_release_id && dest));
     const bool relaxed = relaxes_release_check(options);
     OwnedVeritySettings verity;
-    int r = verity_settings_load(&verity, src, nullptr, nullptr);
+    const int r = verity_settings_load(&verity, src, nullptr, nullptr);
     if (r < 0)
         return log_debug_errno(r, "Failed to load root hash: %m");
-    DissectImageFlags flags = DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
-    if (verity.data_path)
-        flags = flags | DISSECT_IMAGE_NO_PARTITION_TABLE;
-    if (relaxed)
-        flags = flags | DISSECT_IMAGE_RELAX_SYSEXT_CHECK;
 
-    OwnedLoopDevice loop;
-    r = loop_device_make_by_path_at(AT_FDCWD, src_fd >= 0 ? ProcFdPath(src_fd) : src, -1, UINT32_MAX,
-                                    verity.data_path ? 0 : LO_FLAGS_PARTSCAN, LOCK_SH, Out(loop));
-    if (r < 0)
-        return log_debug_errno(r, "Failed to create loop device for image: %m");
-    OwnedDissectedImage image;
-    TRY(dissect_image_or_file_system(loop.get(), &verity, options, image_policy, flags, Out(image)));
-    TRY(dissected_image_load_verity_sig_partition(image.get(), loop->fd, &verity));
-    r = dissected_image_decrypt(image.get(), nullptr, &verity, flags);
-    if (r < 0)
-        return log_debug_errno(r, "Failed to decrypt dissected image: %m");
+    char opened[PROC_FD_PATH_MAX];
+    AttachedImage attached{
+        .path = src_fd >= 0 ? format_proc_fd_path(opened, src_fd) : src,
+        // Who has the image open already is the service manager, which must not wait for long.
+        .lock_op = src_fd >= 0 ? LOCK_EX | LOCK_NB : LOCK_EX,
+        .verity = &verity,
+        .options = options,
+        .policy = image_policy,
+        .flags = (verity.data_path ? DISSECT_IMAGE_NO_PARTITION_TABLE : DissectImageFlags{}) |
+                 (relaxed ? DISSECT_IMAGE_RELAX_SYSEXT_CHECK : DissectImageFlags{}),
+        .may_lack_table = !verity.data_path,
+    };
+    TRY(attached_image_open(&attached));
     if (dest)
         TRY(empty_destination(dest));
     // Who doesn't mind that the image can't be used must not find a part of it there.
@@ -122,25 +108,16 @@ int verity_dissect_and_mount(int src_fd, const char *src, const char *dest, cons
         if (dest)
             (void) umount_recursive_full(dest, MNT_DETACH, nullptr);
     });
-    // The devices go with the last mount then, and nobody waits for them if one of the next steps fails.
-    r = dissected_image_relinquish(image.get());
-    if (r < 0)
-        return log_debug_errno(r, "Failed to relinquish dissected image: %m");
-    r = dissected_image_mount(image.get(), dest, UID_INVALID, UID_INVALID, -EBADF, flags);
-    if (r < 0)
-        return log_debug_errno(r, "Failed to mount image: %m");
-    r = loop_device_flock(loop.get(), LOCK_UN);
-    if (r < 0)
-        return log_debug_errno(r, "Failed to unlock loopback device: %m");
+    TRY(attached_image_mount(&attached, dest));
     if (required_host_os_release_id)
-        TRY(check_extension(dest, image->image_name,
+        TRY(check_extension(dest, attached.image->image_name,
                             {required_host_os_release_id, required_host_os_release_version_id,
                              required_host_os_release_sysext_level, required_host_os_release_confext_level,
                              required_sysext_scope},
                             relaxed));
     unmount.dismiss();
     if (ret_image)
-        *ret_image = image.release();
+        *ret_image = attached.image.release();
     return 0;
 }
 
@@ -150,33 +127,26 @@ int mount_image_privately_interactively(const char *image, const ImagePolicy *im
                                         DissectImageFlags flags, char **ret_directory, int *ret_dir_fd,
                                         LoopDevice **ret_loop_device) {
     check(image && ret_loop_device);
-    flags = flags | DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
     OwnedVeritySettings verity;
     int r = verity_settings_load(&verity, image, nullptr, nullptr);
     if (r < 0)
         return log_error_errno(r, "Failed to load root hash data: %m");
-    OwnedLoopDevice loop;
-    r = loop_device_make_by_path_at(
-        AT_FDCWD, image, flags & DISSECT_IMAGE_DEVICE_READ_ONLY ? O_RDONLY : O_RDWR, UINT32_MAX,
-        flags & DISSECT_IMAGE_NO_PARTITION_TABLE ? 0 : LO_FLAGS_PARTSCAN, LOCK_SH, Out(loop));
-    if (r < 0)
-        return log_error_errno(r, "Failed to set up loopback device for %s: %m", image);
-    OwnedDissectedImage found;
-    TRY(dissect_loop_device_and_warn(loop.get(), &verity, nullptr, image_policy, flags, Out(found)));
-    TRY(dissected_image_load_verity_sig_partition(found.get(), loop->fd, &verity));
-    TRY(dissected_image_decrypt_interactively(found.get(), nullptr, &verity, flags));
-
+    AttachedImage attached{
+        .path = image,
+        .open_flags = flags & DISSECT_IMAGE_DEVICE_READ_ONLY ? O_RDONLY : O_RDWR,
+        .verity = &verity,
+        .policy = image_policy,
+        .flags = flags,
+        .has_user = true,
+    };
+    TRY(attached_image_open(&attached));
     r = detach_mount_namespace();
     if (r < 0)
         return log_error_errno(r, "Failed to detach mount namespace: %m");
     r = mkdir_p_label(PRIVATE_ROOT, 0555);
     if (r < 0)
         return log_error_errno(r, "Failed to create mount point: %m");
-    r = dissected_image_relinquish(found.get());
-    if (r < 0)
-        return log_error_errno(r, "Failed to relinquish DM and loopback block devices: %m");
-    TRY(dissected_image_mount_and_warn(found.get(), PRIVATE_ROOT, UID_INVALID, UID_INVALID, -EBADF, flags));
-    TRY(loop_device_flock(loop.get(), LOCK_UN));
+    TRY(attached_image_mount(&attached, PRIVATE_ROOT));
 
     OwnedString directory;
     if (ret_directory)
@@ -189,6 +159,6 @@ int mount_image_privately_interactively(const char *image, const ImagePolicy *im
     }
     if (ret_directory)
         *ret_directory = directory.release();
-    *ret_loop_device = loop.release();
+    *ret_loop_device = attached.loop.release();
     return 0;
 }

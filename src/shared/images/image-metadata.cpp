@@ -8,14 +8,12 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
-#include "shared/images/dissected-images.h"
+#include "shared/images/attached-image.h"
 #include "shared/images/extension-release.h"
 #include "shared/images/image-locks.h"
 #include "shared/machine/host-name.h"
 
 #include <fcntl.h>
-#include <linux/loop.h>
-#include <sys/file.h>
 #include <utility>
 
 // The other one gets what was known before, and frees it.
@@ -75,19 +73,17 @@ static int read_tree(Image *i) {
 // ---- Disk images ----
 
 static int read_disk(Image *i, const ImagePolicy *policy) {
-    OwnedLoopDevice loop;
-    OwnedDissectedImage found;
-    TRY(loop_device_make_by_path_at(AT_FDCWD, i->path, O_RDONLY, UINT32_MAX, LO_FLAGS_PARTSCAN, LOCK_SH,
-                                    Out(loop)));
-    TRY(dissect_loop_device(loop.get(), nullptr, nullptr, policy,
-                            DISSECT_IMAGE_READ_ONLY | DISSECT_IMAGE_GENERIC_ROOT |
-                                DISSECT_IMAGE_REQUIRE_ROOT | DISSECT_IMAGE_USR_NO_ROOT |
-                                DISSECT_IMAGE_RELAX_VAR_CHECK | DISSECT_IMAGE_ADD_PARTITION_DEVICES |
-                                DISSECT_IMAGE_PIN_PARTITION_DEVICES,
-                            Out(found)));
-    TRY(dissected_image_acquire_metadata(found.get(),
+    AttachedImage disk{
+        .path = i->path,
+        .open_flags = O_RDONLY,
+        .policy = policy,
+        .flags = DISSECT_IMAGE_READ_ONLY | DISSECT_IMAGE_GENERIC_ROOT | DISSECT_IMAGE_REQUIRE_ROOT |
+                 DISSECT_IMAGE_USR_NO_ROOT | DISSECT_IMAGE_RELAX_VAR_CHECK,
+    };
+    TRY(attached_image_dissect(&disk));
+    TRY(dissected_image_acquire_metadata(disk.image.get(),
                                          DISSECT_IMAGE_VALIDATE_OS | DISSECT_IMAGE_VALIDATE_OS_EXT));
-    take_metadata(i, found.get());
+    take_metadata(i, disk.image.get());
     return 0;
 }
 

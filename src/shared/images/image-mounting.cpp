@@ -109,8 +109,16 @@ static bool is_writable(int node_fd) {
     return ioctl(node_fd, BLKROGET, &read_only) < 0 || !read_only;
 }
 
+// Somewhere, maybe in another mount namespace.
+static bool is_mounted(const char *node) {
+    const OwnedFd fd(open(node, O_RDONLY | O_EXCL | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    return !fd && errno == EBUSY;
+}
+
 static int run_fsck(int node_fd, const char *fstype) {
     const ProcFdPath path(node_fd);
+    if (is_mounted(path)) // it was checked then, and would be damaged now
+        return 0;
     int r = fsck_exists_for_fstype(fstype);
     if (r < 0)
         log_debug_errno(r, "Couldn't determine whether fsck for %s exists, proceeding anyway.", fstype);
@@ -139,6 +147,27 @@ static int run_fsck(int node_fd, const char *fstype) {
         log_debug("Ignoring fsck error.");
     }
     return 0;
+}
+
+// Others have mounted it for reading only while this one writes, or the other way around. They share the file
+// system, for a mount can be read-only by itself.
+static int share_file_system(const char *node, const char *fstype, unsigned long flags, const char *options,
+                             int userns_fd) {
+    OwnedString rest;
+    TRY(mount_option_mangle(options, flags, &flags, Out(rest)));
+    OwnedFd mount(TRY(make_fsmount(LOG_DEBUG, node, fstype, flags ^ MS_RDONLY, rest.get(), userns_fd)));
+    mount_attr change = {};
+    if (flags & MS_RDONLY)
+        change.attr_set = MOUNT_ATTR_RDONLY;
+    else {
+        const OwnedFd file_system(fspick(mount.get(), "", FSPICK_CLOEXEC | FSPICK_EMPTY_PATH));
+        if (!file_system || fsconfig(file_system.get(), FSCONFIG_SET_FLAG, "rw", nullptr, 0) < 0 ||
+            fsconfig(file_system.get(), FSCONFIG_CMD_RECONFIGURE, nullptr, nullptr, 0) < 0)
+            return -errno;
+        change.attr_clr = MOUNT_ATTR_RDONLY;
+    }
+    return mount_setattr(mount.get(), "", AT_EMPTY_PATH, &change, sizeof change) < 0 ? -errno
+                                                                                     : mount.release();
 }
 
 // ---- An image below a directory, or as mounts without a place ----
@@ -229,13 +258,20 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
     if (!is_empty(p.mount_options) && !strextend_with_separator(InOut(options), ",", p.mount_options))
         return -ENOMEM;
 
+    const auto share = [&] { return share_file_system(node, fstype, ms_flags, options.get(), userns_fd); };
     if (!target) {
-        p.fsmount_fd = TRY(make_fsmount(LOG_DEBUG, node, fstype, ms_flags, options.get(), userns_fd));
+        const int fd = make_fsmount(LOG_DEBUG, node, fstype, ms_flags, options.get(), userns_fd);
+        p.fsmount_fd = TRY(fd == -EBUSY ? share() : fd);
         if (grow)
             fs_grow(node, p.fsmount_fd, nullptr);
         return 1;
     }
-    TRY(mount_nofollow_verbose(LOG_DEBUG, node, target, fstype, ms_flags, options.get()));
+    const int r = mount_nofollow_verbose(LOG_DEBUG, node, target, fstype, ms_flags, options.get());
+    if (r == -EBUSY) {
+        const OwnedFd shared(TRY(share()));
+        return mount_exchange_graceful(shared.get(), target, false) < 0 ? -EBUSY : 1;
+    }
+    TRY(r);
     if (grow)
         fs_grow(node, -EBADF, target);
     if (userns_fd >= 0) {

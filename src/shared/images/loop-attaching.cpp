@@ -1,9 +1,12 @@
-// Finds a free loop device and attaches a file to it, while others do the same.
+// Finds a free loop device and attaches a file to it, while others do the same. A writable file has one
+// device: the kernel would take two of them for different disks, and two mounts of one file system destroy
+// it.
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/random/random-source.h"
 #include "basic/text/environment-block.h"
@@ -278,24 +281,79 @@ static bool try_again(int error) {
            error == -ENOANO;
 }
 
-static int attach_to_free_device(BackingFile *file, int lock_op, struct loop_config *config,
-                                 LoopDevice **ret) {
+// An opening of the device that has the file already, in the same way. -ENOENT: there is none.
+static int open_attached(const struct stat &file, const struct loop_config &config) {
+    const OwnedDirectory devices(opendir("/sys/block"));
+    if (!devices)
+        return -errno;
+    while (const dirent *entry = readdir(devices.get())) {
+        const OwnedString attached = TRY_NEW(path_join(entry->d_name, "loop"));
+        if (faccessat(dirfd(devices.get()), attached.get(), F_OK, 0) < 0)
+            continue;
+        const OwnedString node = TRY_NEW(path_join("/dev", entry->d_name));
+        OwnedFd fd(open(node.get(), O_RDONLY | OPEN_NODE));
+        struct loop_info64 info;
+        uint32_t sector_size;
+        if (fd && ioctl(fd.get(), LOOP_GET_STATUS64, &info) >= 0 && info.lo_device == file.st_dev &&
+            info.lo_inode == file.st_ino && info.lo_offset == config.info.lo_offset &&
+            info.lo_sizelimit == config.info.lo_sizelimit && !(info.lo_flags & LO_FLAGS_READ_ONLY) &&
+            blockdev_get_sector_size(fd.get(), &sector_size) >= 0 && sector_size == config.block_size)
+            return fd.release();
+    }
+    return -ENOENT;
+}
+
+// Waits for whoever is about to check or mount it.
+static int join_attached(int fd, const struct stat &file, int lock_op, const struct loop_config &config,
+                         LoopDevice **ret) {
+    OwnedLoopDevice d;
+    const int r = loop_device_open_from_fd(fd, O_RDWR, lock_op, Out(d));
+    struct loop_info64 info;
+    if (r == -EWOULDBLOCK || (r >= 0 && ioctl(d->fd, LOOP_GET_STATUS64, &info) < 0))
+        return -EBUSY;
+    TRY(r);
+    if (info.lo_device != file.st_dev || info.lo_inode != file.st_ino) // it was given to another meanwhile
+        return -EBUSY;
+    if (config.info.lo_flags & ~info.lo_flags & LO_FLAGS_PARTSCAN) {
+        info.lo_flags |= LO_FLAGS_PARTSCAN;
+        if (ioctl(d->fd, LOOP_SET_STATUS64, &info) < 0)
+            return -errno;
+    }
+    *ret = d.release();
+    return 0;
+}
+
+static int attach_or_join(int control, BackingFile *file, const struct stat &status, int lock_op,
+                          struct loop_config *config, LoopDevice **ret) {
+    // Only one at a time looks for the file, asks for a number and takes it.
+    if (flock(control, LOCK_EX) < 0)
+        return -errno;
+    const OnExit unlock([&] { (void) flock(control, LOCK_UN); });
+    if (!(config->info.lo_flags & LO_FLAGS_READ_ONLY)) {
+        const OwnedFd attached(open_attached(status, *config));
+        if (attached) {
+            (void) flock(control, LOCK_UN);
+            return join_attached(attached.get(), status, lock_op, *config, ret);
+        }
+        if (attached.get() != -ENOENT)
+            return attached.get();
+    }
+    const int nr = ioctl(control, LOOP_CTL_GET_FREE);
+    if (nr < 0)
+        return -errno;
+    config->fd = static_cast<uint32_t>(file->fd);
+    return loop_configure(nr, file->open_flags, lock_op, *config, ret);
+}
+
+static int attach_patiently(BackingFile *file, const struct stat &status, int lock_op,
+                            struct loop_config *config, LoopDevice **ret) {
     const OwnedFd control(open("/dev/loop-control", O_RDWR | OPEN_NODE));
     if (!control)
         return -errno;
     for (uint64_t step = FIRST_STEP;; step += FIRST_STEP) {
-        // Only one at a time asks for a number and takes it.
-        if (flock(control.get(), LOCK_EX) < 0)
-            return -errno;
-        const int nr = ioctl(control.get(), LOOP_CTL_GET_FREE);
-        if (nr < 0)
-            return -errno;
-        config->fd = static_cast<uint32_t>(file->fd);
-        const int r = loop_configure(nr, file->open_flags, lock_op, *config, ret);
+        const int r = attach_or_join(control.get(), file, status, lock_op, config, ret);
         if (!try_again(r))
             return r;
-        if (flock(control.get(), LOCK_UN) < 0)
-            return -errno;
         if (step >= LAST_STEP)
             return -EBUSY;
         if (r == -ENOANO && config->info.lo_flags & LO_FLAGS_DIRECT_IO) {
@@ -357,7 +415,8 @@ static int loop_device_make_internal(const char *path, int fd, int open_flags, u
     config.info.lo_offset = offset;
     config.info.lo_sizelimit = size == UINT64_MAX ? 0 : size;
     LoopDevice *d;
-    TRY(attach_to_free_device(&file, lock_op, &config, &d));
+    TRY(attach_patiently(&file, status, lock_op, &config, &d));
+    free(d->backing_file);
     d->backing_file = backing_file.release();
     d->backing_devno = status.st_dev;
     d->backing_inode = status.st_ino;

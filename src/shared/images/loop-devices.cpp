@@ -103,14 +103,17 @@ int loop_device_open_from_path(const char *path, int open_flags, int lock_op, Lo
 
 // ---- The end ----
 
-static void detach(LoopDevice *d) {
-    if (flock(d->fd, LOCK_EX) < 0)
-        log_debug_errno(errno, "Failed to lock loop block device, ignoring: %m");
-    const int r = block_device_remove_all_partitions(d->dev, d->fd);
-    if (r < 0)
-        log_debug_errno(r, "Failed to remove partitions of loopback block device, ignoring: %m");
+// False: others still use it. The kernel detaches it after the last of them.
+static bool detach(LoopDevice *d) {
+    if (flock(d->fd, LOCK_EX | LOCK_NB) >= 0) { // else somebody is about to open its partitions
+        const int r = block_device_remove_all_partitions(d->dev, d->fd);
+        if (r < 0)
+            log_debug_errno(r, "Failed to remove partitions of loopback block device, ignoring: %m");
+    }
     if (ioctl(d->fd, LOOP_CLR_FD) < 0)
         log_debug_errno(errno, "Failed to clear loop device, ignoring: %m");
+    struct loop_info64 info;
+    return ioctl(d->fd, LOOP_GET_STATUS64, &info) < 0;
 }
 
 // Others, such as the device manager, may still look at the device for a moment.
@@ -132,6 +135,20 @@ static void remove_number(int control, const LoopDevice *d) {
     }
 }
 
+static void detach_and_remove(LoopDevice *d) {
+    const OwnedFd control(open("/dev/loop-control", O_RDWR | OPEN_NODE));
+    if (!control)
+        log_debug_errno(errno,
+                        "Failed to open loop control device, cannot remove loop device '%s', ignoring: %m",
+                        or_none(d->node));
+    else if (flock(control.get(), LOCK_EX) < 0)
+        log_debug_errno(errno, "Failed to lock loop control device, ignoring: %m");
+    const bool is_free = detach(d);
+    safe_close(d->fd);
+    if (control && is_free)
+        remove_number(control.get(), d);
+}
+
 LoopDevice *loop_device_ref(LoopDevice *loop) {
     if (loop)
         loop->n_ref++;
@@ -145,27 +162,13 @@ LoopDevice *loop_device_unref(LoopDevice *loop) {
     if (--loop->n_ref > 0)
         return nullptr;
 
-    loop->lock_fd = safe_close(loop->lock_fd);
-    const bool detaches = loop->nr >= 0 && !loop->relinquished;
-    OwnedFd control;
-    if (detaches) {
-        control.reset(open("/dev/loop-control", O_RDWR | OPEN_NODE));
-        if (!control)
-            log_debug_errno(
-                errno, "Failed to open loop control device, cannot remove loop device '%s', ignoring: %m",
-                or_none(loop->node));
-        else if (flock(control.get(), LOCK_EX) < 0)
-            log_debug_errno(errno, "Failed to lock loop control device, ignoring: %m");
-    }
-    if (loop->fd >= 0) {
-        if (fsync(loop->fd) < 0)
-            log_debug_errno(errno, "Failed to sync loop block device, ignoring: %m");
-        if (detaches)
-            detach(loop);
+    safe_close(loop->lock_fd);
+    if (loop->fd >= 0 && fsync(loop->fd) < 0)
+        log_debug_errno(errno, "Failed to sync loop block device, ignoring: %m");
+    if (loop->nr >= 0 && !loop->relinquished)
+        detach_and_remove(loop);
+    else
         safe_close(loop->fd);
-    }
-    if (control)
-        remove_number(control.get(), loop);
     free(loop->node);
     cv_device_unref(loop->dev);
     free(loop->backing_file);

@@ -104,6 +104,37 @@ TEST(ImageMounting, PutsPartitionsWhereTheyBelong) {
     });
 }
 
+TEST(ImageMounting, SharesTheFileSystemOfAnImage) {
+    if (!may_attach())
+        GTEST_SKIP() << "no right to loop devices";
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
+        const ScratchFolder scratch;
+        const DiskImage disk({{.type = "root"}});
+        ASSERT_TRUE(disk) << disk.problem();
+        const std::string reader = scratch.folder("reader"), writer = scratch.folder("writer");
+        MountOptions read_only = {.partition_designator = PARTITION_ROOT,
+                                  .options = const_cast<char *>("ro")};
+        const auto mount = [&](const std::string &where, const MountOptions *options) {
+            EXPECT_EQ(verity_dissect_and_mount(-EBADF, disk.path().c_str(), where.c_str(), options, nullptr,
+                                               nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+                      0);
+        };
+        for (const bool writer_comes_first : {true, false}) {
+            if (writer_comes_first)
+                mount(writer, nullptr);
+            mount(reader, &read_only);
+            if (!writer_comes_first)
+                mount(writer, nullptr);
+            const std::string name = writer_comes_first ? "/first" : "/second";
+            std::ofstream(writer + name) << "word";
+            EXPECT_EQ(text_of_file(reader + name), "word");
+            EXPECT_TRUE(flags_of(reader) & ST_RDONLY);
+            umount2(reader.c_str(), 0);
+            umount2(writer.c_str(), 0);
+        }
+    });
+}
+
 TEST(ImageMounting, RefusesWhatDoesntFit) {
     if (!may_attach())
         GTEST_SKIP() << "no right to loop devices";

@@ -116,6 +116,29 @@ TEST_F(LoopDevices, ShowAPartOrACopy) {
               -EBADFD);
 }
 
+TEST_F(LoopDevices, AreSharedByThoseWhoWrite) {
+    OwnedLoopDevice first, second, reader;
+    ASSERT_EQ(make(first, O_RDWR, LOCK_EX), 0);
+    const std::string node = first->node;
+    EXPECT_EQ(loop_device_flock(first.get(), LOCK_UN), 0);
+    ASSERT_EQ(make(second, O_RDWR, LOCK_EX), 0);
+    EXPECT_EQ(second->node, node);
+    EXPECT_EQ(second->backing_file, image);
+    ASSERT_EQ(make(reader, O_RDONLY, LOCK_UN), 0);
+    EXPECT_NE(reader->node, node);
+    const OwnedFd file(open(image.c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(loop_device_make(file.get(), O_RDWR, 1 << 20, 4096, 0, 0, LOCK_UN, Out(reader)), 0);
+    EXPECT_NE(reader->node, node); // another part of the file
+
+    // It goes with the last of them, and nobody waits for that.
+    const time_t begin = time(nullptr);
+    first.reset();
+    EXPECT_LT(time(nullptr) - begin, 4);
+    EXPECT_EQ(first_byte(second.get()), 'a');
+    second.reset();
+    EXPECT_FALSE(std::filesystem::exists("/sys/block/" + node.substr(5) + "/loop/backing_file"));
+}
+
 TEST_F(LoopDevices, AreMadeManyAtATime) {
     std::vector<std::string> nodes;
     int ends[2];

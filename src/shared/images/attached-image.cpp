@@ -1,0 +1,56 @@
+#include "shared/images/attached-image.h"
+
+#include "basic/log/log.h"
+#include "basic/users/user-identity.h"
+#include "fundamental/result.h"
+
+#include <fcntl.h>
+#include <linux/loop.h>
+
+static int level(const AttachedImage *a) { return a->has_user ? LOG_ERR : LOG_DEBUG; }
+
+int attached_image_dissect(AttachedImage *a) {
+    a->flags = a->flags | DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
+    int r = loop_device_make_by_path_at(AT_FDCWD, a->path, a->open_flags, UINT32_MAX,
+                                        a->flags & DISSECT_IMAGE_NO_PARTITION_TABLE ? 0 : LO_FLAGS_PARTSCAN,
+                                        a->lock_op, Out(a->loop));
+    if (r < 0)
+        return log_full_errno(level(a), r, "Failed to set up loopback device for %s: %m", a->path);
+    const auto dissect = [&](DissectImageFlags more) {
+        return dissect_loop_device(a->loop.get(), a->verity, a->options, a->policy, a->flags | more,
+                                   Out(a->image));
+    };
+    r = dissect({});
+    if (r == -ENOPKG && a->may_lack_table)
+        r = dissect(DISSECT_IMAGE_NO_PARTITION_TABLE);
+    return dissect_log_error(level(a), r, a->loop->backing_file ? a->loop->backing_file : a->loop->node,
+                             a->verity);
+}
+
+int attached_image_open(AttachedImage *a) {
+    TRY(attached_image_dissect(a));
+    if (a->verity)
+        TRY(dissected_image_load_verity_sig_partition(a->image.get(), a->loop->fd, a->verity));
+    if (a->has_user)
+        return dissected_image_decrypt_interactively(a->image.get(), nullptr, a->verity, a->flags);
+    const int r = dissected_image_decrypt(a->image.get(), nullptr, a->verity, a->flags);
+    return r < 0 ? log_debug_errno(r, "Failed to decrypt dissected image: %m") : 0;
+}
+
+int attached_image_mount(AttachedImage *a, const char *where) {
+    // Now already: nobody waits for the devices then if a partition can't be mounted.
+    int r = dissected_image_relinquish(a->image.get());
+    if (r < 0)
+        return log_full_errno(level(a), r, "Failed to relinquish DM and loopback block devices: %m");
+    if (a->has_user)
+        TRY(dissected_image_mount_and_warn(a->image.get(), where, UID_INVALID, UID_INVALID, -EBADF,
+                                           a->flags));
+    else {
+        r = dissected_image_mount(a->image.get(), where, UID_INVALID, UID_INVALID, -EBADF, a->flags);
+        if (r < 0)
+            return log_debug_errno(r, "Failed to mount image: %m");
+    }
+    // What watches devices may look at it now.
+    r = loop_device_flock(a->loop.get(), LOCK_UN);
+    return r < 0 ? log_debug_errno(r, "Failed to unlock loopback device: %m") : 0;
+}
