@@ -14,6 +14,7 @@
 #include <bit>
 #include <emmintrin.h>
 #include <errno.h>
+#include <initializer_list>
 #include <pthread.h>
 #include <stdlib.h>
 #include <string.h>
@@ -39,8 +40,13 @@ constexpr Kind kinds[] = {{sizeof(MapEntry), 2}, {sizeof(OrderedEntry), 1}, {siz
 constexpr const Kind &kind_of(HashmapType type) { return kinds[static_cast<size_t>(type)]; }
 
 static_assert(sizeof(Hashmap) == sizeof(Set));
-static TilePool plain_map_pool = {nullptr, nullptr, sizeof(Hashmap), 8};
-static TilePool ordered_map_pool = {nullptr, nullptr, sizeof(OrderedHashmap), 8};
+
+// A pool serves the main thread only. Its maps that end in other threads wait until it has no free ones left.
+struct MapPool : TilePool {
+    void *returned; // linked through their first word
+};
+static MapPool plain_map_pool = {{nullptr, nullptr, sizeof(Hashmap), 8}, nullptr};
+static MapPool ordered_map_pool = {{nullptr, nullptr, sizeof(OrderedHashmap), 8}, nullptr};
 
 // Small maps of a process share a key. A map that grows takes the thread's current one, and each further time
 // it grows a new one: what others learn about the order of entries is of no use for long.
@@ -360,23 +366,24 @@ template <typename Action> static void with_buckets(HashmapHead *map, Action act
     }
 }
 
-static TilePool *pool_of(HashmapType type) {
+static MapPool *pool_of(HashmapType type) {
     return type == HashmapType::Ordered ? &ordered_map_pool : &plain_map_pool;
 }
 
-// Objects may end in another thread than the main one, which alone touches the pools: it fetches them here.
-static void *&returned_of(HashmapType type) {
-    static void *plain, *ordered;
-    return type == HashmapType::Ordered ? ordered : plain;
+static void return_to(MapPool *pool, void *map) {
+    void *&next = *static_cast<void **>(map);
+    next = __atomic_load_n(&pool->returned, __ATOMIC_RELAXED);
+    while (
+        !__atomic_compare_exchange_n(&pool->returned, &next, map, true, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
+        ;
 }
-static void take_back(HashmapType type) {
-    if (!__atomic_load_n(&returned_of(type), __ATOMIC_RELAXED))
-        return;
-    void *tile = __atomic_exchange_n(&returned_of(type), nullptr, __ATOMIC_ACQUIRE);
-    while (tile) {
-        void *next = *static_cast<void **>(tile);
-        mempool_free_tile(pool_of(type), tile);
-        tile = next;
+
+static void take_back_returned(MapPool *pool) {
+    void *map = __atomic_exchange_n(&pool->returned, nullptr, __ATOMIC_ACQUIRE);
+    while (map) {
+        void *next = *static_cast<void **>(map);
+        mempool_free_tile(pool, map);
+        map = next;
     }
 }
 
@@ -385,9 +392,9 @@ HashmapHead *table_new(HashmapType type, const hash_ops *ops) {
     check(pthread_once(&once, shared_hash_key_initialize) == 0);
 
     const bool from_pool = mempool_enabled();
-    TilePool *pool = pool_of(type);
-    if (from_pool)
-        take_back(type);
+    MapPool *pool = pool_of(type);
+    if (from_pool && !pool->free_tiles)
+        take_back_returned(pool);
     auto *map =
         static_cast<HashmapHead *>(from_pool ? mempool_alloc0_tile(pool) : calloc(1, pool->tile_size));
     if (!map)
@@ -421,16 +428,13 @@ void table_reset(HashmapHead *map) {
 void table_free(HashmapHead *map) {
     if (!is_direct(map))
         free(map->buckets);
+    MapPool *pool = pool_of(map->type);
     if (!map->from_pool)
-        return free(map);
-    const HashmapType type = map->type;
-    if (is_main_thread())
-        return (void) mempool_free_tile(pool_of(type), map);
-    void *&next = *reinterpret_cast<void **>(map);
-    next = __atomic_load_n(&returned_of(type), __ATOMIC_RELAXED);
-    while (!__atomic_compare_exchange_n(&returned_of(type), &next, map, true, __ATOMIC_RELEASE,
-                                        __ATOMIC_RELAXED))
-        ;
+        free(map);
+    else if (is_main_thread())
+        mempool_free_tile(pool, map);
+    else
+        return_to(pool, map);
 }
 
 [[gnu::noinline]] static Spot seek_by_comparing(const HashmapHead *map, const void *key) {
@@ -583,10 +587,11 @@ void hashmap_trim_pools(void) {
         log_debug_errno(n_threads, "Failed to determine number of threads, not cleaning up memory pools: %m");
     else if (n_threads != 1)
         log_debug("Not cleaning up memory pools, running in multi-threaded process.");
-    else {
-        mempool_trim(&plain_map_pool);
-        mempool_trim(&ordered_map_pool);
-    }
+    else
+        for (MapPool *pool : {&plain_map_pool, &ordered_map_pool}) {
+            take_back_returned(pool);
+            mempool_trim(pool);
+        }
 }
 
 // A memory checker would report what the pools keep.

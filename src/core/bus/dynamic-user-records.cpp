@@ -1,6 +1,5 @@
 #include "core/bus/dynamic-user-records.h"
 
-#include "basic/users/system-ids.h"
 #include "basic/users/user-identity.h"
 #include "core/execution/dynamic-users.h"
 #include "fundamental/result.h"
@@ -66,8 +65,6 @@ static int find_one(Manager *m, const RecordQuery &query, OwnedString &ret_name,
     }
     if (query.name) {
         TRY(dynamic_user_lookup_name(m, query.name, ret_id));
-        if (!uid_is_dynamic(*ret_id)) // a static user or group that a service has taken
-            return -ESRCH;
         if (!ret_name)
             ret_name = OwnedString(TRY_NEW(strdup(query.name)));
     }
@@ -94,11 +91,9 @@ static int reply_all(Varlink *link, Manager *m, VarlinkMethodFlags flags, Record
     for (DynamicUser *user : values<DynamicUser>(m->dynamic_users)) {
         uid_t id;
         const int r = dynamic_user_current(user, &id);
-        if (r == -EAGAIN) // it has no number yet
+        if (r == -EAGAIN) // it has no number of its own
             continue;
         TRY(r);
-        if (!uid_is_dynamic(id))
-            continue;
         if (record) {
             if (!(flags & VARLINK_METHOD_MORE))
                 return varlink_error(link, VARLINK_ERROR_EXPECTED_MORE, nullptr);

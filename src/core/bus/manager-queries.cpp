@@ -249,7 +249,7 @@ MANAGER_METHOD(manager_method_get_dynamic_users) {
     for (DynamicUser *user : values<DynamicUser>(m->dynamic_users)) {
         uid_t uid;
         const int r = dynamic_user_current(user, &uid);
-        if (r == -EAGAIN) // it has no number yet
+        if (r == -EAGAIN) // it has no number of its own
             continue;
         if (r < 0)
             return cv_bus_error_set(error, BUS_ERROR_FAILED, "Failed to look up a dynamic user.");

@@ -485,6 +485,8 @@ int dynamic_user_current(DynamicUser *d, uid_t *ret) {
     check(d);
     StoredId stored;
     TRY(read_stored(d, &stored));
+    if (!uid_is_dynamic(stored.id))
+        return -EAGAIN;
     if (ret)
         *ret = stored.id;
     return 0;

@@ -27,7 +27,8 @@ int dynamic_user_serialize_one(DynamicUser *d, const char *key, FILE *f, FDSet *
 void dynamic_user_deserialize_one(Manager *m, const char *value, FDSet *fds, DynamicUser **ret);
 void dynamic_user_vacuum(Manager *m, bool close_user);
 
-int dynamic_user_current(DynamicUser *d, uid_t *ret); // -EAGAIN: it has no number yet
+// -EAGAIN: it has no number yet, or that of a static user or group, about whom others know more.
+int dynamic_user_current(DynamicUser *d, uid_t *ret);
 int dynamic_user_lookup_name(Manager *m, const char *name, uid_t *ret);
 int dynamic_user_lookup_uid(Manager *m, uid_t uid, char **ret);
 

@@ -46,6 +46,29 @@ TEST(TilePool, ContainersOfOtherThreadsComeFromTheHeap) {
     EXPECT_TRUE(set_contains(set.get(), set_first(set.get())));
 }
 
+TEST(TilePool, ContainersMayEndInOtherThreads) {
+    setenv("CORVANE_MEMPOOL", "1", true);
+    std::vector<OwnedSet> sets(1000);
+    const auto fill = [&sets] {
+        std::set<Set *> made;
+        for (auto &set : sets) {
+            set.reset(set_new(nullptr));
+            made.insert(set.get());
+        }
+        return made;
+    };
+    const std::set<Set *> before = fill();
+    std::vector<std::thread> threads;
+    for (size_t first = 0; first < 4; first++)
+        threads.emplace_back([&sets, first] {
+            for (size_t i = first; i < sets.size(); i += 4)
+                sets[i].reset();
+        });
+    for (auto &thread : threads)
+        thread.join();
+    EXPECT_EQ(fill(), before);
+}
+
 TEST(TilePool, AVariableTurnsPoolsOff) {
     // The answer is kept, so that this takes a program that hasn't made a container yet.
     GTEST_FLAG_SET(death_test_style, "threadsafe");

@@ -96,21 +96,20 @@ TEST(ManagersAddresses, TakeNoDescriptors) {
 TEST(DynamicUserRecords, AreFoundByNameAndNumber) {
     with_own_run([] {
         ServingManager in;
-        DynamicCreds *creds[3] = {};
-        uid_t uids[2];
+        DynamicCreds *creds[4] = {};
+        uid_t uids[3];
         gid_t gid;
-        const char *names[] = {"web", "letters", "later"};
-        for (int i = 0; i < 3; i++)
+        const char *names[] = {"web", "letters", "mail", "later"}; // "mail" is a static user
+        for (int i = 0; i < 4; i++)
             ASSERT_EQ(dynamic_creds_make(in.m, names[i], nullptr, &creds[i]), 0);
-        for (int i = 0; i < 2; i++)
+        for (int i = 0; i < 3; i++)
             ASSERT_EQ(dynamic_creds_realize(creds[i], nullptr, &uids[i], &gid), 0);
         ASSERT_EQ(manager_varlink_init(in.m), 1);
         ASSERT_EQ(manager_varlink_init(in.m), 1);
 
         PlainClient client{in};
         ASSERT_EQ(client.connect_to("/run/corvane/userdb/io.corvane.DynamicUser"), 0);
-        const std::string us = "\"service\":\"io.corvane.DynamicUser\"", web = std::to_string(uids[0]),
-                          mail = std::to_string(uids[1]);
+        const std::string us = "\"service\":\"io.corvane.DynamicUser\"", web = std::to_string(uids[0]);
         const auto user = [&](const std::string &query, bool more = false) {
             return client.ask("UserDatabase.GetUserRecord", us + query, more);
         };
@@ -133,6 +132,7 @@ TEST(DynamicUserRecords, AreFoundByNameAndNumber) {
         EXPECT_EQ(user(",\"userName\":\"nobody\",\"uid\":" + web), none);
         EXPECT_EQ(user(",\"uid\":1000"), none);
         EXPECT_EQ(user(",\"userName\":\"later\""), none);
+        EXPECT_EQ(user(",\"userName\":\"mail\""), none);
         EXPECT_EQ(client.ask("UserDatabase.GetMemberships", us), none);
         for (const char *method : {"UserDatabase.GetMemberships", "UserDatabase.GetUserRecord"})
             EXPECT_EQ(client.ask(method, "\"service\":\"io.corvane.Other\""),

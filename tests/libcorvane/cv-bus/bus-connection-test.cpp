@@ -1,6 +1,7 @@
 #include "basic/files/memory-files.h"
 #include "basic/text/string-vector.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
@@ -307,6 +308,23 @@ TEST(BusSocket, APipeWithoutAReaderIsOnlyAnError) {
     ASSERT_EQ(cv_bus_new(Out(bus)), 0);
     ASSERT_EQ(cv_bus_set_fd(bus.get(), in.release(0), out.release(1)), 0);
     EXPECT_EQ(cv_bus_start(bus.get()), -EPIPE);
+}
+
+// Whoever flushes a half-started one would wait until the broker loses patience.
+TEST(BusSocket, AFailedStartEndsTheConnection) {
+    for (FailingAllocation nth; nth.again();) {
+        OwnedFdPair ends;
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.fds), 0);
+        PlainBus bus;
+        if (cv_bus_new(Out(bus)) < 0)
+            continue;
+        const int fd = ends.release(0);
+        ASSERT_EQ(cv_bus_set_fd(bus.get(), fd, fd), 0);
+        ASSERT_EQ(cv_bus_set_bus_client(bus.get(), true), 0);
+        const int r = cv_bus_start(bus.get());
+        EXPECT_EQ(bus->state == BUS_CLOSED, r < 0) << r;
+        EXPECT_TRUE(r >= 0 || nth.failed()) << r;
+    }
 }
 
 // The last address has failed, so there is no descriptor that could wake the loop.
