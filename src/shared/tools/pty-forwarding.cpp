@@ -21,6 +21,7 @@
 
 constexpr char ESCAPE_KEY = 0x1D; // Ctrl-]
 constexpr unsigned ESCAPE_PRESSES = 3;
+constexpr char END_KEY = 0x04; // Ctrl-D
 
 namespace {
 
@@ -41,7 +42,7 @@ struct Buffer {
 struct LocalEnd {
     int fd = -EBADF;
     bool owned = false; // a descriptor of our own, so that others don't find theirs changed
-    bool saved = false;
+    bool saved = false; // only terminals have any
     termios attributes;
     bool ready = false, hung_up = false;
     OwnedSource source;
@@ -69,7 +70,7 @@ struct PTYForward {
 
     bool read_from_master = false, done = false, drain = false;
     bool last_char_set = false;
-    char last_char = 0;
+    char last_char = 0, last_key = '\n';
     usec_t escape_begin = 0; // when the first of the keys was pressed
     unsigned escape_presses = 0;
 
@@ -175,18 +176,30 @@ static bool wants_out(PTYForward *f, const char *keys, size_t n) {
     return false;
 }
 
+// The program may still have much to say when a file or a pipe of keys ends. It hears of the end as at any
+// terminal; in a line that was begun the first key only hands that on.
+static void end_keys(PTYForward *f) {
+    Buffer &buffer = f->to_master;
+    for (int n = f->last_key == '\n' ? 1 : 2; n > 0; n--)
+        buffer.data[buffer.full++] = END_KEY;
+    f->input.ready = false;
+    f->input.source.reset();
+}
+
 // These four move as much as can be moved at once. What they return ends the forwarding.
 
 static int read_input(PTYForward *f) {
     Buffer &buffer = f->to_master;
-    char *end = buffer.data + buffer.full;
-    const ssize_t n = read(f->input.fd, end, sizeof buffer.data - buffer.full);
+    const ssize_t n = read(f->input.fd, buffer.data, sizeof buffer.data);
     if (n > 0) {
-        if (wants_out(f, end, static_cast<size_t>(n)))
+        if (wants_out(f, buffer.data, static_cast<size_t>(n)))
             return -ECANCELED;
-        buffer.full += static_cast<size_t>(n);
+        buffer.full = static_cast<size_t>(n);
+        f->last_key = buffer.data[n - 1];
     } else if (n < 0 && errno == EAGAIN)
         f->input.ready = false;
+    else if (n == 0 && !f->input.saved)
+        end_keys(f);
     else if (n == 0 || errno == EIO || ERRNO_IS_DISCONNECT(errno))
         f->input.hang_up();
     else
@@ -259,7 +272,7 @@ static int shovel(PTYForward *f) {
     Buffer &in = f->to_master, &out = f->from_master;
     while ((f->input.ready && in.full == 0) || (f->master_writable && in.full > 0) ||
            (f->master_readable && out.full == 0) || (f->output.ready && out.full > 0)) {
-        int r = f->input.ready && in.has_room() ? read_input(f) : 0;
+        int r = f->input.ready && in.full == 0 ? read_input(f) : 0;
         if (r >= 0 && f->master_writable && in.full > 0)
             r = write_master(f);
         if (r >= 0 && f->master_readable && out.has_room())
@@ -315,13 +328,14 @@ static int watch(PTYForward *f, OwnedSource &source, int fd, uint32_t events, cv
 static int watch_all(PTYForward *f) {
     if (!(f->flags & PTY_FORWARD_READ_ONLY)) {
         const int r = watch(f, f->input.source, f->input.fd, EPOLLIN, on_input, "ptyfwd-stdin");
-        if (r < 0 && r != -EPERM) // a file has no keys to wait for
+        if (r < 0 && r != -EPERM)
             return r;
+        f->input.ready = r < 0; // files always are
     }
     const int r = watch(f, f->output.source, f->output.fd, EPOLLOUT, on_output, "ptyfwd-stdout");
     if (r < 0 && r != -EPERM)
         return r;
-    f->output.ready = r < 0; // files always are
+    f->output.ready = r < 0;
     TRY(watch(f, f->master_source, f->master, EPOLLIN | EPOLLOUT, on_master, "ptyfwd-master"));
     TRY(cv_event_add_signal(f->event.get(), Out(f->window_source), SIGWINCH | CV_EVENT_SIGNAL_BLOCK,
                             on_new_window_size, f));

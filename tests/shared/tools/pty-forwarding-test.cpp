@@ -15,6 +15,7 @@
 #include <signal.h>
 #include <string.h>
 #include <sys/ioctl.h>
+#include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -188,6 +189,47 @@ TEST(PTYForward, AddsToAFile) {
         ASSERT_EQ(write(STDOUT_FILENO, "after\n", 6), 6);
     });
     EXPECT_EQ(text_of_file(path), "before\n" + std::string(3000, 'x') + "yafter\n");
+}
+
+// In scripts the input ends first, and only then does a program like this one say anything.
+TEST(PTYForward, TheProgramMayOutliveItsInput) {
+    const ScratchFolder folder;
+    const std::string file = folder.file("lines", "b\na"), output = folder.file("output");
+    struct Case {
+        const char *name, *path, *text;
+        bool piped;
+    };
+    for (const Case &c : std::initializer_list<Case>{{"a pipe", file.c_str(), "a\r\nb\r\n", true},
+                                                     {"an empty pipe", "/dev/null", "", true},
+                                                     {"a file", file.c_str(), "a\r\nb\r\n", false},
+                                                     {"nothing", "/dev/null", "", false}}) {
+        SCOPED_TRACE(c.name);
+        run_in_child([&] {
+            OwnedFd from(open(c.path, O_RDONLY | O_CLOEXEC)), to(open(output.c_str(), O_WRONLY | O_TRUNC));
+            if (c.piped)
+                from.reset(dup(fileno(popen(("cat " + std::string(c.path)).c_str(), "re"))));
+            const OtherTerminal other;
+            termios settings;
+            ASSERT_EQ(tcgetattr(other.programs.get(), &settings), 0);
+            settings.c_lflag &= ~ECHO;
+            ASSERT_EQ(tcsetattr(other.programs.get(), TCSANOW, &settings), 0);
+            const pid_t program = fork();
+            if (program == 0) {
+                dup2(other.programs.get(), STDIN_FILENO);
+                dup2(other.programs.get(), STDOUT_FILENO);
+                execlp("sort", "sort", nullptr);
+                _exit(1);
+            }
+            ASSERT_GE(dup2(from.get(), STDIN_FILENO), 0);
+            ASSERT_GE(dup2(to.get(), STDOUT_FILENO), 0);
+            Forwarding f(other);
+            for (int i = 0; i < 200 && waitpid(program, nullptr, WNOHANG) == 0; i++)
+                f.run();
+            f.run();
+            EXPECT_EQ(f.result, 1); // this side of the terminal is still open
+        });
+        EXPECT_EQ(text_of_file(output), c.text);
+    }
 }
 
 } // namespace
