@@ -520,13 +520,15 @@ static int scan_subsystems_all(cv_device_enumerator *enumerator) {
     return result;
 }
 
-// Scans unless the last scan still holds. Errors don't take back what was found.
+// Scans unless the last scan still holds. Errors don't take back what was found. It is sorted at once: later
+// nobody could tell a lack of memory from a lack of devices.
 template <typename Scan> static int scan_anew(cv_device_enumerator *enumerator, ScanKind kind, Scan scan) {
     if (enumerator->scan_uptodate && enumerator->scanned == kind)
         return 0;
     device_enumerator_unref_devices(enumerator);
     enumerator->sorted = false;
-    const int r = scan();
+    int r = scan();
+    keep_error(r, enumerator_sort_devices(enumerator));
     enumerator->scan_uptodate = true;
     enumerator->scanned = kind;
     return r < 0 ? r : 0;

@@ -43,6 +43,7 @@ int device_enumerator_add_match_is_initialized(cv_device_enumerator *enumerator,
 // Devices of these subsystems come first, with the devices they hang on.
 int device_enumerator_add_prioritized_subsystem(cv_device_enumerator *enumerator, const char *subsystem);
 
+// NULL: there is none, or the look-up failed. The functions that only look up tell which.
 cv_device *cv_device_enumerator_get_device_first(cv_device_enumerator *enumerator);
 cv_device *cv_device_enumerator_get_device_next(cv_device_enumerator *enumerator);
 // Modules, buses and drivers.

@@ -43,6 +43,7 @@ int partition_enumerator_new(cv_device *dev, cv_device_enumerator **ret) {
 int block_device_has_partitions(cv_device *dev) {
     OwnedDeviceEnumerator partitions;
     TRY(partition_enumerator_new(dev, Out(partitions)));
+    TRY(device_enumerator_scan_devices(partitions.get()));
     return cv_device_enumerator_get_device_first(partitions.get()) != nullptr;
 }
 
@@ -132,6 +133,7 @@ int block_device_remove_all_partitions(cv_device *dev, int fd) {
     }
     OwnedDeviceEnumerator partitions;
     TRY(partition_enumerator_new(dev, Out(partitions)));
+    TRY(device_enumerator_scan_devices(partitions.get()));
     OwnedFd opened;
     if (fd < 0) {
         opened.reset(TRY(cv_device_open(dev, OPEN_NODE)));

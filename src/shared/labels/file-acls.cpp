@@ -336,6 +336,7 @@ static int collect_devices(const char *seat, Set **nodes) {
     OwnedDeviceEnumerator devices;
     TRY(cv_device_enumerator_new(Out(devices)));
     TRY(cv_device_enumerator_add_match_tag(devices.get(), "uaccess"));
+    TRY(device_enumerator_scan_devices(devices.get()));
     for (cv_device *device = cv_device_enumerator_get_device_first(devices.get()); device;
          device = cv_device_enumerator_get_device_next(devices.get())) {
         if (cv_device_has_current_tag(device, "uaccess") <= 0) // it may have had it before

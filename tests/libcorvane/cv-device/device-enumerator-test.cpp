@@ -4,6 +4,7 @@
 #include "libcorvane/cv-device/device-record.h"
 #include "tests/libcorvane/cv-device/device-texts.h"
 #include "tests/support/device-tree.h"
+#include "tests/support/failing-allocations.h"
 
 #include <filesystem>
 #include <functional>
@@ -147,6 +148,21 @@ TEST(DeviceEnumerator, IterationsAndOwnDevices) {
         EXPECT_EQ(device_enumerator_add_device(e.get(), device_at("/sys/class/x").get()), 0);
         ASSERT_TRUE(device_enumerator_get_devices(e.get(), &count));
         EXPECT_EQ(count, 7u);
+    });
+}
+
+TEST(DeviceEnumerator, WithoutMemoryItNeverFindsTooFewWithoutAnError) {
+    run_with_devices([] {
+        make_device("/devices/a", {.subsystem = "x"});
+        make_device("/devices/b", {.subsystem = "x"});
+        for (FailingAllocation nth; nth.again();) {
+            OwnedDeviceEnumerator e;
+            if (cv_device_enumerator_new(Out(e)) < 0 || device_enumerator_scan_devices(e.get()) < 0)
+                continue;
+            size_t count = 0;
+            (void) device_enumerator_get_devices(e.get(), &count);
+            EXPECT_EQ(count, 2u);
+        }
     });
 }
 
