@@ -38,11 +38,6 @@ static OwnedString identity_map(unsigned manager, unsigned own) {
     return NEED_MEMORY(OwnedString(strdup(text)));
 }
 
-static int enter_as_root(const char *uid_map, const char *gid_map) {
-    const OwnedFd users(TRY(userns_acquire(uid_map, gid_map)));
-    return checked(setns(users.get(), CLONE_NEWUSER));
-}
-
 // Without privileges a process can only map itself, and has to give up changing its groups.
 static int enter_as_user(const char *uid_map, const char *gid_map) {
     TRY(checked(unshare(CLONE_NEWUSER)));
@@ -81,20 +76,22 @@ static bool needs_mount_namespace(const StartedCommand &c) {
 }
 
 void enter_user_namespace(const StartedCommand &c) {
-    const bool is_asked_for = c.context.private_users, is_root = geteuid() == 0;
-    const bool allows_others = !is_root && (needs_mount_namespace(c) || c.context.protect_hostname);
-    if (!is_asked_for && !allows_others)
+    if (!c.context.private_users && !needs_mount_namespace(c) && !c.context.protect_hostname)
         return;
-    if (!is_root && enter_owner_of_shared_namespaces(c))
+    if (enter_owner_of_shared_namespaces(c))
         return;
-    // This process has joined the command's groups already.
-    const OwnedString uid_map = identity_map(getuid(), c.uid),
-                      gid_map = identity_map(is_root ? 0 : getgid(), c.gid);
-    if (!is_asked_for && try_as_user(uid_map.get(), gid_map.get()) < 0)
+    const OwnedString uid_map = identity_map(getuid(), c.uid), gid_map = identity_map(getgid(), c.gid);
+    if (!c.context.private_users && try_as_user(uid_map.get(), gid_map.get()) < 0)
         log_debug("This user gets no user namespace, trying the others without one.");
     else
-        NEED("USER", (is_root ? enter_as_root : enter_as_user)(uid_map.get(), gid_map.get()),
-             "Failed to set up user namespacing: %m");
+        NEED("USER", enter_as_user(uid_map.get(), gid_map.get()), "Failed to set up user namespacing: %m");
+}
+
+void make_user_namespace(StartedCommand &c) {
+    if (c.context.private_users)
+        c.user_namespace =
+            NEED("USER", userns_acquire(identity_map(0, c.uid).get(), identity_map(0, c.gid).get()),
+                 "Failed to set up user namespacing: %m");
 }
 
 // ---- Namespaces that units share ----
@@ -209,15 +206,23 @@ static int add_directory(const StartedCommand &c, int type, const ExecDirectoryI
     return is_private && is_hidden ? link(item.path) : 0;
 }
 
+// The command was told to watch the file, which takes writing to it.
+static int add_memory_pressure(const StartedCommand &c, FileSystemLists &lists) {
+    char *const watched = const_cast<char *>(strv_env_get(c.environment, "MEMORY_PRESSURE_WATCH"));
+    const bool may_be_closed =
+        c.context.protect_control_groups || (c.context.read_only_paths && !c.has_own_root());
+    if (!watched || !may_be_closed || !path_startswith(watched, "/sys/fs/cgroup"))
+        return 0;
+    const BindMount itself = {.source = watched, .destination = watched, .ignore_enoent = true};
+    return bind_mount_add(&lists.bind_mounts, &lists.n_bind_mounts, &itself);
+}
+
 static int collect_lists(const StartedCommand &c, FileSystemLists &lists) {
     const ExecContext &x = c.context;
     lists.writable = strv_copy(x.read_write_paths);
-    // The command was told to watch it, which takes writing to it.
-    const char *const watched = strv_env_get(c.environment, "MEMORY_PRESSURE_WATCH");
-    if (watched && x.protect_control_groups && path_startswith(watched, "/sys/fs/cgroup"))
-        TRY(strv_consume(InOut(lists.writable), TRY_NEW(strjoin("-+", watched)).release()));
     for (size_t i = 0; i < x.n_bind_mounts; i++)
         TRY(bind_mount_add(&lists.bind_mounts, &lists.n_bind_mounts, &x.bind_mounts[i]));
+    TRY(add_memory_pressure(c, lists));
     for (int type = 0; type < _EXEC_DIRECTORY_TYPE_MAX; type++) {
         const ExecDirectory &directory = x.directories[type];
         if (directory.n_items == 0 || !c.params.prefix || !c.params.prefix[type])

@@ -36,6 +36,7 @@
 #include <getopt.h>
 #include <initializer_list>
 #include <poll.h>
+#include <sched.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 
@@ -245,12 +246,14 @@ static void prepare(StartedCommand &c) {
 }
 
 // From here on a path may lead to files that somebody else put together.
-static void enter_namespaces(const StartedCommand &c, bool is_root) {
+static void enter_namespaces(StartedCommand &c, bool is_root) {
     if (c.is_sandboxed()) {
         restrict_file_systems(c);
-        // In a user namespace of its own a process may make the others, too; root had better make them
-        // before.
-        if (!is_root)
+        // In a user namespace of its own a process may make the others, too. Root's has to be made while
+        // /proc can be written to, and entered when the others are there.
+        if (is_root)
+            make_user_namespace(c);
+        else
             enter_user_namespace(c);
         enter_shared_namespaces(c);
     }
@@ -259,13 +262,14 @@ static void enter_namespaces(const StartedCommand &c, bool is_root) {
 }
 
 // At the end this process may open and enter what the command may, and nothing else.
-static void give_up_rights(const StartedCommand &c, bool is_root, const char *program) {
+static void give_up_rights(const StartedCommand &c, const char *program) {
     allow_resource_limits(c);
     if (c.changes_user())
         join_groups(c);
     if (c.is_sandboxed()) {
-        if (is_root)
-            enter_user_namespace(c);
+        if (c.user_namespace >= 0)
+            NEED("USER", checked(setns(c.user_namespace, CLONE_NEWUSER)),
+                 "Failed to set up user namespacing: %m");
         set_security_labels(c, program);
         become_user(c);
     }
@@ -293,7 +297,7 @@ static void give_up_rights(const StartedCommand &c, bool is_root, const char *pr
     const OwnedString program = find_program(c);
     const OwnedStrings arguments = expand_arguments(c);
     number_passed_descriptors(c);
-    give_up_rights(c, is_root, program.get());
+    give_up_rights(c, program.get());
     run(c, program.get(), arguments.get());
 }
 

@@ -61,8 +61,9 @@ static int move_above(int fd, size_t n) {
 
 static int number(StartedCommand &c) {
     const size_t n = count(c);
-    if (c.params.exec_fd >= 0)
-        c.params.exec_fd = TRY(move_above(c.params.exec_fd, n));
+    for (int *own : {&c.params.exec_fd, &c.user_namespace})
+        if (*own >= 0)
+            *own = TRY(move_above(*own, n));
     for (size_t i = 0; i < n; i++)
         c.params.fds[i] = TRY(move_above(c.params.fds[i], n));
     for (size_t i = 0; i < n; i++) {

@@ -35,6 +35,7 @@ struct StartedCommand {
     size_t n_groups_of_user = 0;
 
     char **environment = nullptr;
+    int user_namespace = -EBADF;
 
     // "+" before a command line takes it out of the sandbox and the unit's root, "!" lets it keep the
     // manager's user.

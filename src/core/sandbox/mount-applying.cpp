@@ -11,12 +11,12 @@
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "core/sandbox/extension-mounts.h"
+#include "core/sandbox/mount-access.h"
 #include "core/sandbox/mount-pruning.h"
 #include "core/sandbox/private-devices.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/labels/labelled-files.h"
-#include "shared/mounts/mount-attributes.h"
 #include "shared/mounts/mounting.h"
 
 #include <sys/stat.h>
@@ -85,7 +85,7 @@ static int bind_source(MountEntry *m) {
 
 static int hide(const MountEntry *m) {
     const char *path = mount_entry_path(m);
-    (void) umount_recursive_full(path, 0, nullptr);
+    (void) repeat_unmount(path, MNT_DETACH | UMOUNT_NOFOLLOW);
     struct stat status;
     if (lstat(path, &status) < 0)
         return errno == ENOENT && m->ignore
@@ -138,11 +138,8 @@ int apply_one_mount(const char *root, MountEntry *m, const NamespaceParameters *
         return mount_image(m, nullptr, p->mount_image_policy);
     case MOUNT_EXTENSION_IMAGE:
         return mount_image(m, root, p->extension_image_policy);
-    case MOUNT_OVERLAY: {
-        const int r = mount_overlay(m);
-        // No extension has anything for it: what another setting wants there still counts.
-        return r == 0 && (m->read_only || m->noexec || m->exec) ? become_mount_point(root, m) : r;
-    }
+    case MOUNT_OVERLAY:
+        return mount_overlay(m);
     case MOUNT_PRIVATE_DEV:
         return mount_private_dev(m, p->runtime_scope);
     case MOUNT_BIND_DEV:
@@ -169,58 +166,6 @@ int apply_one_mount(const char *root, MountEntry *m, const NamespaceParameters *
     default:
         check_not_reached();
     }
-}
-
-// ---- Flags of what is mounted ----
-
-enum class Reach { OneMount, Submounts };
-
-static int remount(const MountEntry *m, unsigned long flags, unsigned long mask, Reach reach,
-                   char **deny_list, FILE *mountinfo) {
-    const char *path = mount_entry_path(m);
-    const int r = reach == Reach::Submounts
-                      ? bind_remount_recursive_with_mountinfo(path, flags, mask, deny_list, mountinfo)
-                      : bind_remount_one_with_mountinfo(path, flags, mask, mountinfo);
-    if (r == -ENOENT && m->ignore)
-        return 0;
-    return r < 0 ? log_debug_errno(r, "Failed to re-mount '%s'%s: %m", path,
-                                   reach == Reach::Submounts ? " and its submounts" : "")
-                 : 0;
-}
-
-// Nothing but the unit's own mounts can be below a file system that starts empty.
-static Reach reach_of(const MountEntry *m) {
-    return m->mode == MOUNT_EMPTY_DIR || m->mode == MOUNT_TMPFS ? Reach::OneMount : Reach::Submounts;
-}
-
-int make_read_only(const MountEntry *m, char **deny_list, FILE *proc_self_mountinfo) {
-    check(m && proc_self_mountinfo);
-    const bool read_only = mount_entry_read_only(m);
-    unsigned long flags = 0;
-    if (read_only || m->mode == MOUNT_PRIVATE_DEV)
-        flags |= MS_RDONLY;
-    if (m->nosuid)
-        flags |= MS_NOSUID;
-    if (m->state != MOUNT_APPLIED || !flags)
-        return 0;
-    return remount(m, flags, flags, read_only ? reach_of(m) : Reach::OneMount, deny_list,
-                   proc_self_mountinfo);
-}
-
-int make_noexec(const MountEntry *m, char **deny_list, FILE *proc_self_mountinfo) {
-    check(m && proc_self_mountinfo);
-    const bool noexec = mount_entry_noexec(m);
-    if (m->state != MOUNT_APPLIED || (!noexec && !mount_entry_exec(m)))
-        return 0;
-    constexpr unsigned long flag = MS_NOEXEC;
-    return remount(m, noexec ? flag : 0, flag, reach_of(m), deny_list, proc_self_mountinfo);
-}
-
-int make_nosuid(const MountEntry *m, FILE *proc_self_mountinfo) {
-    check(m && proc_self_mountinfo);
-    if (m->state != MOUNT_APPLIED)
-        return 0;
-    return remount(m, MS_NOSUID, MS_NOSUID, reach_of(m), nullptr, proc_self_mountinfo);
 }
 
 // ---- All of it ----
@@ -253,7 +198,9 @@ public:
     Application(MountList *ml, const char *root, const NamespaceParameters *p) : ml_(ml), root_(root), p(p) {}
 
     int mount_all();
-    int set_flags(FILE *mountinfo);
+    int apply_answers(FILE *mountinfo) {
+        return ::apply_answers(ml_, root_, p->mount_nosuid, mountinfo, &failed_);
+    }
     const MountEntry *failed() const { return failed_; }
 
 private:
@@ -281,21 +228,9 @@ template <typename Step> int Application::for_all(Step step) {
     return 0;
 }
 
-// These leave alone what is mounted in their place. The flags that another setting wants there still count.
-static bool keeps_existing_mount(const MountEntry *m) {
-    return m->mode == MOUNT_BIND_DEV || m->mode == MOUNT_BIND_SYSFS || m->mode == MOUNT_PROCFS ||
-           m->mode == MOUNT_RUN;
-}
-static bool has_flags_for_existing_mount(const MountEntry *m) {
-    return keeps_existing_mount(m) && (m->read_only || m->noexec || m->exec);
-}
-
 // Only after a link can something be mounted over places that had their turn before.
 void Application::repeat_mounts_below(const MountEntry *m) {
-    const bool covers = m->mode != MOUNT_READ_ONLY && m->mode != MOUNT_READ_WRITE &&
-                        m->mode != MOUNT_READ_WRITE_IMPLICIT && m->mode != MOUNT_EXEC &&
-                        m->mode != MOUNT_NOEXEC;
-    if (!covers || m->n_followed == 0)
+    if (!mount_entry_mounts(m) || m->n_followed == 0)
         return;
     for (MountEntry &other : *ml_)
         if (&other > m && !is_empty(path_startswith(mount_entry_path(&other), mount_entry_path(m))))
@@ -309,10 +244,13 @@ int Application::try_to_mount(MountEntry *m) {
     const bool is_extension = m->mode == MOUNT_EXTENSION_IMAGE || m->mode == MOUNT_EXTENSION_DIRECTORY;
     if (TRY(follow_symlink(is_extension ? nullptr : root_, m)) == 0)
         return 1;
-    const bool mounted = TRY(apply_one_mount(root_, m, p)) > 0;
-    m->state = mounted || has_flags_for_existing_mount(m) ? MOUNT_APPLIED : MOUNT_SKIPPED;
-    if (mounted)
+    int r = TRY(apply_one_mount(root_, m, p));
+    if (r > 0) {
+        add_answers_of_mount(m);
         repeat_mounts_below(m);
+    } else if (m->write != Answer::NotAsked || m->execute != Answer::NotAsked)
+        r = TRY(become_mount_point(root_, m)); // what other settings say about the place still counts
+    m->state = r > 0 ? MOUNT_APPLIED : MOUNT_SKIPPED;
     return 0;
 }
 
@@ -320,19 +258,6 @@ int Application::mount_all() {
     while (TRY(for_all([&](MountEntry *m) { return try_to_mount(m); })) > 0)
         drop_unused_mounts(ml_, root_);
     return 0;
-}
-
-int Application::set_flags(FILE *mountinfo) {
-    const OwnedBlock<const char *> paths(TRY_NEW(allocate_zeroed<const char *>(ml_->n_mounts + 1)));
-    // Where an entry mounted nothing, the flags of what lies around it hold.
-    size_t n = 0;
-    for (const MountEntry &m : *ml_)
-        if (m.state == MOUNT_APPLIED || (keeps_existing_mount(&m) && m.mode != MOUNT_RUN))
-            paths[n++] = mount_entry_path(&m);
-    char **deny_list = const_cast<char **>(paths.get());
-    TRY(for_all([&](MountEntry *m) { return make_read_only(m, deny_list, mountinfo); }));
-    TRY(for_all([&](MountEntry *m) { return make_noexec(m, deny_list, mountinfo); }));
-    return p->mount_nosuid ? for_all([&](MountEntry *m) { return make_nosuid(m, mountinfo); }) : 0;
 }
 
 int apply_mounts(MountList *ml, const char *root, const NamespaceParameters *p, char **error_path) {
@@ -352,7 +277,7 @@ int apply_mounts(MountList *ml, const char *root, const NamespaceParameters *p, 
         r = create_symlinks_from_tuples(root, p->symlinks);
         if (r < 0)
             return log_debug_errno(r, "Failed to set up symlinks inside mount namespace: %m");
-        r = application.set_flags(mountinfo.get());
+        r = application.apply_answers(mountinfo.get());
     }
     if (application.failed())
         mount_entry_path_debug_string(root, application.failed(), error_path);

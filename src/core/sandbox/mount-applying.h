@@ -4,8 +4,6 @@
 #include "core/sandbox/namespace-setup.h"
 #include "fundamental/api.h"
 
-#include <stdio.h>
-
 CV_API_BEGIN
 // 1: all mounted, 0: nothing was planned. *error_path becomes the place that failed, as seen from the new
 // root.
@@ -14,8 +12,5 @@ int apply_mounts(MountList *ml, const char *root, const NamespaceParameters *p, 
 int apply_one_mount(const char *root, MountEntry *m, const NamespaceParameters *p);
 // 1: the path leads over no link, 0: it got one link shorter.
 int follow_symlink(const char *root, MountEntry *m);
-int make_read_only(const MountEntry *m, char **deny_list, FILE *proc_self_mountinfo);
-int make_noexec(const MountEntry *m, char **deny_list, FILE *proc_self_mountinfo);
-int make_nosuid(const MountEntry *m, FILE *proc_self_mountinfo);
 int create_symlinks_from_tuples(const char *root, char **pairs); // of a target and a link
 CV_API_END

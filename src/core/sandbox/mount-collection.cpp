@@ -19,7 +19,7 @@ public:
     Collection(const NamespaceParameters *p, const char *root, bool require_prefix, MountList *ml)
         : p(p), root_(root), require_prefix_(require_prefix), ml_(ml) {}
 
-    int add_paths(strv_view paths, MountMode mode);
+    int add_paths(strv_view paths, MountEntry entry);
     int add_empty_directories();
     int add_binds();
     int add_temporary_filesystems();
@@ -64,6 +64,9 @@ int Collection::add_all(std::span<const ProtectiveMount> mounts, bool ignore) {
                  .mode = m.mode,
                  .ignore = m.ignore || ignore,
                  .read_only = m.read_only,
+                 .write = m.mode == MOUNT_READ_ONLY             ? Answer::Protected
+                          : m.mode == MOUNT_READ_WRITE_IMPLICIT ? Answer::LeftOpen
+                                                                : Answer::NotAsked,
                  .options_const = m.options,
                  .flags = m.flags}));
     return 0;
@@ -77,15 +80,15 @@ static int refuse_relative(const char *path) {
 
 // ---- What the administrator asks for ----
 
-int Collection::add_paths(strv_view paths, MountMode mode) {
+int Collection::add_paths(strv_view paths, MountEntry entry) {
     for (const char *path : each_string(paths)) {
-        const bool ignore = *path == '-';
-        path += ignore;
+        entry.ignore = *path == '-';
+        path += entry.ignore;
         const bool inside = *path == '+';
-        path += inside;
-        TRY(refuse_relative(path));
-        TRY(add(
-            {.path_const = path, .mode = mode, .ignore = ignore, .has_prefix = !inside && !require_prefix_}));
+        entry.has_prefix = !inside && !require_prefix_;
+        entry.path_const = path + inside;
+        TRY(refuse_relative(entry.path_const));
+        TRY(add(entry));
     }
     return 0;
 }
@@ -223,7 +226,7 @@ int Collection::add_kernel_protection() {
     }
     if (p->protect_hostname)
         TRY(add_all(protect_hostname_mounts, ignore_proc));
-    return p->protect_control_groups ? add({.path_const = "/sys/fs/cgroup", .mode = MOUNT_READ_ONLY}) : 0;
+    return p->protect_control_groups ? add_all(protect_control_groups_mounts, false) : 0;
 }
 
 int Collection::add_home_and_system_protection() {
@@ -319,11 +322,11 @@ int collect_mounts(const NamespaceParameters *p, const char *root, bool require_
                    MountList *ml) {
     check(p && root && ml);
     Collection c(p, root, require_prefix, ml);
-    TRY(c.add_paths(p->read_write_paths, MOUNT_READ_WRITE));
-    TRY(c.add_paths(p->read_only_paths, MOUNT_READ_ONLY));
-    TRY(c.add_paths(p->inaccessible_paths, MOUNT_INACCESSIBLE));
-    TRY(c.add_paths(p->exec_paths, MOUNT_EXEC));
-    TRY(c.add_paths(p->no_exec_paths, MOUNT_NOEXEC));
+    TRY(c.add_paths(p->read_write_paths, {.mode = MOUNT_READ_WRITE, .write = Answer::Yes}));
+    TRY(c.add_paths(p->read_only_paths, {.mode = MOUNT_READ_ONLY, .write = Answer::No}));
+    TRY(c.add_paths(p->inaccessible_paths, {.mode = MOUNT_INACCESSIBLE}));
+    TRY(c.add_paths(p->exec_paths, {.mode = MOUNT_EXEC, .execute = Answer::Yes}));
+    TRY(c.add_paths(p->no_exec_paths, {.mode = MOUNT_NOEXEC, .execute = Answer::No}));
     TRY(c.add_empty_directories());
     TRY(c.add_binds());
     TRY(c.add_temporary_filesystems());

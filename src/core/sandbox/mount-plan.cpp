@@ -41,20 +41,10 @@ const char *mount_entry_unprefixed_path(const MountEntry *p) {
     return p->unprefixed_path_malloc ?: p->unprefixed_path_const ?: mount_entry_path(p);
 }
 
-template <typename... Modes> static bool is_any(const MountEntry *p, Modes... modes) {
-    return ((p->mode == modes) || ...);
+bool mount_entry_mounts(const MountEntry *p) {
+    return !IN_SET(p->mode, MOUNT_READ_ONLY, MOUNT_READ_WRITE, MOUNT_READ_WRITE_IMPLICIT, MOUNT_NOEXEC,
+                   MOUNT_EXEC);
 }
-
-bool mount_entry_read_only(const MountEntry *p) {
-    return p->read_only || is_any(p, MOUNT_INACCESSIBLE, MOUNT_PRIVATE_TMP_READ_ONLY, MOUNT_READ_ONLY);
-}
-
-bool mount_entry_noexec(const MountEntry *p) {
-    return p->noexec ||
-           is_any(p, MOUNT_INACCESSIBLE, MOUNT_PRIVATE_SYSFS, MOUNT_BIND_SYSFS, MOUNT_PROCFS, MOUNT_NOEXEC);
-}
-
-bool mount_entry_exec(const MountEntry *p) { return p->exec || p->mode == MOUNT_EXEC; }
 
 void mount_entry_consume_prefix(MountEntry *p, char *new_path) {
     check(p && new_path && mount_entry_path(p));
@@ -101,14 +91,14 @@ static int rank(const MountEntry *m) {
     return m->mode == MOUNT_EXTENSION_IMAGE ? 0 : m->mode == MOUNT_EXTENSION_DIRECTORY ? 1 : 2;
 }
 
-// What hides the host's files isn't given up for a setting that only says what may be done there.
-static int precedence(const MountEntry *m) {
-    return m->mode == MOUNT_TMPFS || m->mode == MOUNT_MQUEUEFS ? 2 * MOUNT_READ_ONLY - 1 : 2 * m->mode;
+// What extensions add lies over what another setting mounts there.
+static int layer(const MountEntry *m) {
+    return !mount_entry_mounts(m) ? 2 : m->mode == MOUNT_OVERLAY ? 1 : 0;
 }
 
 int mount_path_compare(const MountEntry *a, const MountEntry *b) {
     if (rank(a) != rank(b))
         return rank(a) < rank(b) ? -1 : 1;
     const int order = path_compare(mount_entry_path(a), mount_entry_path(b));
-    return order ?: precedence(a) - precedence(b);
+    return order ?: layer(a) - layer(b) ?: (a->mode > b->mode) - (a->mode < b->mode);
 }

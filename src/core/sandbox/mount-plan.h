@@ -5,7 +5,7 @@
 #include "core/sandbox/sandbox-records.h"
 #include "fundamental/api.h"
 
-// Where several are asked for at one place, the first of these wins.
+// Of several mounts for one place, the first of these wins.
 enum MountMode : int {
     MOUNT_INACCESSIBLE,
     MOUNT_OVERLAY,
@@ -34,6 +34,17 @@ enum MountMode : int {
     _MOUNT_MODE_INVALID = -EINVAL,
 };
 
+// Whether the unit may write to a place and all that lies in it, or execute it. Where several settings answer
+// for one place, the last of these counts.
+enum class Answer : unsigned char {
+    NotAsked,  // what holds around it holds here as well
+    LeftOpen,  // yes, where only a protection says no around it
+    AsItComes, // yes: it was mounted for the unit
+    Protected, // no, by a setting that protects a part of the system
+    Yes,       // these two by a setting that names the place
+    No,
+};
+
 enum MountEntryState : int {
     MOUNT_PENDING,
     MOUNT_APPLIED,
@@ -44,9 +55,10 @@ enum MountEntryState : int {
 struct MountEntry {
     const char *path_const;
     MountMode mode;
-    bool ignore : 1;     // it is fine when the path or the source is missing
-    bool has_prefix : 1; // the path is final, not one inside the new root
-    bool read_only : 1, nosuid : 1, noexec : 1, exec : 1;
+    bool ignore : 1;                // it is fine when the path or the source is missing
+    bool has_prefix : 1;            // the path is final, not one inside the new root
+    bool read_only : 1, nosuid : 1; // what is mounted here
+    Answer write, execute;
     MountEntryState state;
     char *path_malloc;
     const char *unprefixed_path_const; // before its last change
@@ -76,10 +88,7 @@ const char *mount_entry_path(const MountEntry *p);
 const char *mount_entry_unprefixed_path(const MountEntry *p);
 const char *mount_entry_source(const MountEntry *p);
 const char *mount_entry_options(const MountEntry *p);
-// What the mode implies counts as well.
-bool mount_entry_read_only(const MountEntry *p);
-bool mount_entry_noexec(const MountEntry *p);
-bool mount_entry_exec(const MountEntry *p);
+bool mount_entry_mounts(const MountEntry *p); // or only answers for what is there
 void mount_entry_consume_prefix(MountEntry *p, char *new_path);
 void mount_entry_done(MountEntry *p);
 // For the user: as seen from inside the new root.

@@ -34,12 +34,12 @@ static bool is_duplicate(const MountEntry &m, std::span<MountEntry> kept) {
         return false;
     MountEntry &previous = kept.back();
     if (!path_equal(mount_entry_path(&m), mount_entry_path(&previous)) || m.state != MOUNT_PENDING ||
-        previous.state != MOUNT_PENDING)
+        previous.state != MOUNT_PENDING || (m.mode == MOUNT_OVERLAY) != (previous.mode == MOUNT_OVERLAY))
         return false;
     log_debug("%s (%s) is duplicate.", mount_entry_path(&m), mount_mode_to_string(m.mode));
-    previous.read_only = mount_entry_read_only(&m) || mount_entry_read_only(&previous);
-    previous.noexec = mount_entry_noexec(&m) || mount_entry_noexec(&previous);
-    previous.exec = mount_entry_exec(&m) || mount_entry_exec(&previous);
+    previous.read_only |= m.read_only;
+    previous.write = std::max(previous.write, m.write);
+    previous.execute = std::max(previous.execute, m.execute);
     return true;
 }
 
@@ -59,19 +59,15 @@ static bool is_masked(const MountEntry &m, std::span<MountEntry> kept) {
     return true;
 }
 
-static bool has_same_effect(const MountEntry &a, const MountEntry &b) {
-    return a.mode == b.mode && mount_entry_read_only(&a) == mount_entry_read_only(&b) &&
-           mount_entry_noexec(&a) == mount_entry_noexec(&b) && mount_entry_exec(&a) == mount_entry_exec(&b);
-}
-
 static bool is_redundant(const MountEntry &m, std::span<MountEntry> kept) {
-    if (m.mode != MOUNT_READ_ONLY && m.mode != MOUNT_READ_WRITE && m.mode != MOUNT_READ_WRITE_IMPLICIT)
+    if (mount_entry_mounts(&m))
         return false;
     const char *path = mount_entry_path(&m);
     const auto around = std::find_if(kept.rbegin(), kept.rend(), [&](const MountEntry &other) {
         return path_startswith(path, mount_entry_path(&other)) != nullptr;
     });
-    if (around == kept.rend() || !has_same_effect(*around, m))
+    if (around == kept.rend() || mount_entry_mounts(&*around) || around->write != m.write ||
+        around->execute != m.execute)
         return false;
     log_debug("%s (%s) is made redundant by %s (%s)", path, mount_mode_to_string(m.mode),
               mount_entry_path(&*around), mount_mode_to_string(around->mode));

@@ -37,10 +37,11 @@ static int bind(const char *what, const char *where, unsigned long recursive = 0
     return mount_nofollow_verbose(LOG_DEBUG, what, where, nullptr, MS_BIND | recursive, nullptr);
 }
 
-static void unmount_below(const char *path) {
-    const int r = umount_recursive_full(path, 0, nullptr);
+// With everything in it. What is mounted only below gets covered.
+static void unmount(const char *path) {
+    const int r = repeat_unmount(path, MNT_DETACH | UMOUNT_NOFOLLOW);
     if (r < 0)
-        log_debug_errno(r, "Failed to unmount directories below '%s', ignoring: %m", path);
+        log_debug_errno(r, "Failed to unmount '%s', ignoring: %m", path);
 }
 
 namespace {
@@ -72,7 +73,7 @@ public:
         return 0;
     }
     int move_to(const char *path) {
-        unmount_below(path);
+        unmount(path);
         TRY(mount_nofollow_verbose(LOG_DEBUG, mounted_, path, nullptr, MS_MOVE, nullptr));
         mounted_ = nullptr;
         return 0;
@@ -262,7 +263,7 @@ int mount_bind_sysfs(const MountEntry *m) { return bind_from_host(m, "/sys"); }
 static int mount_afresh(const MountEntry *m, const char *type) {
     const char *path = mount_entry_path(m);
     (void) mkdir_p_label(path, 0755);
-    (void) umount_recursive_full(path, 0, nullptr);
+    unmount(path);
     return mount_nofollow_verbose(LOG_DEBUG, type, path, type, m->flags, mount_entry_options(m));
 }
 

@@ -90,6 +90,9 @@ inline constexpr ProtectiveMount protect_hostname_mounts[] = {
     {"/proc/sys/kernel/hostname", MOUNT_READ_ONLY},
     {"/proc/sys/kernel/domainname", MOUNT_READ_ONLY},
 };
+inline constexpr ProtectiveMount protect_control_groups_mounts[] = {
+    {"/sys/fs/cgroup", MOUNT_READ_ONLY},
+};
 
 inline constexpr ProtectiveMount apivfs_mounts[] = {
     {"/proc", MOUNT_PROCFS},

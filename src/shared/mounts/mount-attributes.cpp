@@ -76,6 +76,36 @@ static bool is_right_already(unsigned long old_flags, unsigned long new_flags, u
     return ((old_flags ^ new_flags) & mask & ~static_cast<unsigned long>(MS_RELATIME)) == 0;
 }
 
+static int remount_if_there(const char *path, unsigned long old_flags, unsigned long new_flags,
+                            unsigned long mask) {
+    if (is_right_already(old_flags, new_flags, mask) ||
+        set_attributes(path, new_flags, mask, 0,
+                       "mount_setattr() didn't work, falling back to classic remounting") > 0)
+        return 0;
+    const int r = remount(path, old_flags, new_flags, mask);
+    if (r >= 0)
+        return 0;
+    const int still_there = path_is_mount_point(path, nullptr, 0);
+    if (still_there == 0 || still_there == -ENOENT) {
+        log_debug_errno(
+            r, "Mount point '%s' to remount is not a mount point anymore, ignoring remount failure: %m",
+            path);
+        return 0;
+    }
+    if (still_there < 0)
+        log_debug_errno(still_there, "Failed to determine whether '%s' is a mount point or not, ignoring: %m",
+                        path);
+    return r;
+}
+
+int remount_listed(libmnt_fs *fs, unsigned long new_flags, unsigned long flags_mask) {
+    check(fs);
+    const char *path = mnt_fs_get_target(fs), *type = mnt_fs_get_fstype(fs);
+    if (!path || streq(type, "autofs")) // touching it would mount what is behind it
+        return 0;
+    return remount_if_there(path, current_flags(fs, path), new_flags, flags_mask);
+}
+
 int bind_remount_one_with_mountinfo(const char *path, unsigned long new_flags, unsigned long flags_mask,
                                     FILE *proc_self_mountinfo) {
     check(path && proc_self_mountinfo);
@@ -150,25 +180,8 @@ int Subtree::collect(FILE *mountinfo) {
 }
 
 int Subtree::remount_one(const char *path, unsigned long flags) {
-    const int r = remount(path, flags, new_flags, mask);
-    if (r >= 0)
-        return 0;
-    const int still_there = path_is_mount_point(path, nullptr, 0);
-    if (still_there == 0 || still_there == -ENOENT) {
-        log_debug_errno(
-            r, "Mount point '%s' to remount is not a mount point anymore, ignoring remount failure: %m",
-            path);
-        return 0;
-    }
-    if (still_there < 0)
-        log_debug_errno(still_there, "Failed to determine whether '%s' is a mount point or not, ignoring: %m",
-                        path);
-    if (is_right_already(flags, new_flags, mask)) {
-        log_debug_errno(
-            r, "Couldn't remount '%s', but the flags already match what we want, hence ignoring: %m", path);
-        return 0;
-    }
-    if (path_equal(path, prefix))
+    const int r = remount_if_there(path, flags, new_flags, mask);
+    if (r >= 0 || path_equal(path, prefix))
         return r;
     log_debug_errno(r, "Couldn't remount submount '%s' for unexpected reason, ignoring: %m", path);
     return 0;

@@ -4,7 +4,11 @@
 
 #include <stdio.h>
 
+struct libmnt_fs;
+
 CV_API_BEGIN
+// Of one mount of the table. It is fine when that is gone by now.
+int remount_listed(libmnt_fs *fs, unsigned long new_flags, unsigned long flags_mask);
 // Of the mount at the path, or of it and everything below but what the list names. Flags outside the mask
 // stay.
 int bind_remount_one_with_mountinfo(const char *path, unsigned long new_flags, unsigned long flags_mask,

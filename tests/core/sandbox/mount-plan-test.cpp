@@ -4,16 +4,6 @@
 
 #include <gtest/gtest.h>
 
-TEST(MountPlan, ModesImplyFlags) {
-    MountEntry m = {};
-    m.mode = MOUNT_INACCESSIBLE;
-    EXPECT_TRUE(mount_entry_read_only(&m) && mount_entry_noexec(&m) && !mount_entry_exec(&m));
-    m.mode = MOUNT_TMPFS;
-    EXPECT_FALSE(mount_entry_read_only(&m) || mount_entry_noexec(&m) || mount_entry_exec(&m));
-    EXPECT_STREQ(mount_mode_to_string(MOUNT_READ_WRITE_IMPLICIT), "read-write-implicit");
-    EXPECT_EQ(mount_mode_to_string(_MOUNT_MODE_MAX), nullptr);
-}
-
 TEST(MountPlan, APathRemembersTheOneBefore) {
     MountEntry m = {};
     m.path_const = "/etc";

@@ -42,8 +42,7 @@ std::vector<std::string> planned(const NamespaceParameters &p, const char *root,
     drop_unused_mounts(&ml, root);
     for (const MountEntry &m : ml)
         result.push_back(std::string(mount_entry_path(&m)) + " " + mount_mode_to_string(m.mode) +
-                         (mount_entry_noexec(&m) && m.mode == MOUNT_READ_ONLY ? " noexec" : "") +
-                         (m.ignore ? " -" : ""));
+                         (m.execute == Answer::No ? " noexec" : "") + (m.ignore ? " -" : ""));
     mount_list_done(&ml);
     return result;
 }
@@ -177,17 +176,20 @@ TEST(NamespaceSetup, AUnitSeesTheHostWithItsOwnChanges) {
 }
 
 TEST(NamespaceSetup, ProtectsWhatIsMountedAlready) {
-    in_a_small_system([] {
-        ASSERT_FALSE(flags_of("/dev") & ST_RDONLY);
-        NamespaceParameters p = {};
-        Paths read_only{"/dev"};
-        p.read_only_paths = read_only;
-        p.protect_kernel_tunables = true; // brings /dev and /sys along
-        ASSERT_EQ(setup_namespace(&p, nullptr), 0);
-        EXPECT_TRUE(flags_of("/dev") & ST_RDONLY);
-        EXPECT_TRUE(flags_of("/sys") & ST_RDONLY);
-        EXPECT_TRUE(flags_of("/proc/sys") & ST_RDONLY);
-    });
+    for (const bool is_old_kernel : {false, true})
+        in_a_small_system([is_old_kernel] {
+            if (is_old_kernel)
+                refuse_calls({{SYS_mount_setattr, ENOSYS}});
+            ASSERT_FALSE(flags_of("/dev") & ST_RDONLY);
+            NamespaceParameters p = {};
+            Paths read_only{"/dev"};
+            p.read_only_paths = read_only;
+            p.protect_kernel_tunables = true; // brings /dev and /sys along
+            ASSERT_EQ(setup_namespace(&p, nullptr), 0);
+            EXPECT_TRUE(flags_of("/dev") & ST_RDONLY);
+            EXPECT_TRUE(flags_of("/sys") & ST_RDONLY);
+            EXPECT_TRUE(flags_of("/proc/sys") & ST_RDONLY);
+        });
 }
 
 TEST(NamespaceSetup, ALinkUncoversNothing) {
