@@ -3,6 +3,7 @@
 #include "basic/cgroup/attributes.h"
 #include "basic/cgroup/layout.h"
 #include "basic/files/device-paths.h"
+#include "basic/files/file-reading.h"
 #include "basic/system/system-facts.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-resources.h"
@@ -273,6 +274,18 @@ static int set_bfq_weight(Unit *u, const char *controller, dev_t device, uint64_
     return r;
 }
 
+// The group keeps what was written for a device, also when the setting is gone.
+static void lift_device_limits(Unit *u, const char *controller, const char *attribute, const char *no_limit) {
+    OwnedString file, text;
+    if (cg_get_path(controller, u->cgroup_path, attribute, Out(file)) < 0 ||
+        read_full_virtual_file(file.get(), Out(text), nullptr) < 0)
+        return;
+    char *rest = text.get();
+    while (const char *line = strsep(&rest, "\n"))
+        if (unsigned major, minor; sscanf(line, "%u:%u ", &major, &minor) == 2)
+            set_attribute(u, controller, attribute, "%u:%u %s\n", major, minor, no_limit);
+}
+
 static void apply_io_device_weight(Unit *u, const char *path, uint64_t weight) {
     dev_t device;
     if (lookup_block_device(path, &device) < 0)
@@ -366,6 +379,10 @@ static void apply_io(Unit *u, const CGroupContext *c, bool startup) {
     (void) set_bfq_weight(u, "io", 0, weight);
     set_attribute(u, "io", "io.weight", "default %lu\n", weight);
 
+    lift_device_limits(u, "io", "io.weight", "default");
+    lift_device_limits(u, "io", "io.bfq.weight", "default");
+    lift_device_limits(u, "io", "io.max", "rbps=max wbps=max riops=max wiops=max");
+    lift_device_limits(u, "io", "io.latency", "target=max");
     if (own) {
         for (const CGroupIODeviceWeight *w : io_weights(c))
             apply_io_device_weight(u, w->path, w->weight);
@@ -407,6 +424,7 @@ static void apply_blkio_weights(Unit *u, const CGroupContext *c, bool startup) {
     (void) set_bfq_weight(u, "blkio", 0, weight);
     set_attribute(u, "blkio", "blkio.weight", "%lu\n", weight);
 
+    lift_device_limits(u, "blkio", "blkio.weight_device", "0");
     if (!translated)
         for (const CGroupBlockIODeviceWeight *w : blockio_weights(c))
             apply_blkio_device_weight(u, w->path, w->weight);
@@ -420,6 +438,8 @@ static void apply_blkio_weights(Unit *u, const CGroupContext *c, bool startup) {
 }
 
 static void apply_blkio_limits(Unit *u, const CGroupContext *c) {
+    for (const char *attribute : {"blkio.throttle.read_bps_device", "blkio.throttle.write_bps_device"})
+        lift_device_limits(u, "blkio", attribute, "0");
     if (!has_io_settings(c)) {
         for (const CGroupBlockIODeviceBandwidth *b : blockio_bandwidths(c))
             apply_blkio_device_limit(u, b->path, b->rbps, b->wbps);

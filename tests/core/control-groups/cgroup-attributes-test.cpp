@@ -4,6 +4,7 @@
 #include "tests/support/own-groups.h"
 
 #include <fcntl.h>
+#include <fstream>
 #include <sys/mount.h>
 
 // Plain files take the place of the kernel's, whose controllers belong to other hierarchies on many machines.
@@ -46,5 +47,28 @@ TEST(GroupAttributes, LimitsReachTheKernel) {
             EXPECT_EQ(text_of_file(group + c.file), c.text) << c.setting;
             u->cgroup_path = nullptr;
         }
+    });
+}
+
+TEST(GroupAttributes, DevicesWithoutASettingAreFree) {
+    static constexpr struct {
+        const char *file, *before, *after;
+    } cases[] = {
+        {"io.max", "7:0 rbps=9 wbps=max riops=max wiops=max\n",
+         "7:0 rbps=max wbps=max riops=max wiops=max\n"},
+        {"io.latency", "7:0 target=9\n", "7:0 target=max\n"},
+    };
+    run_in_own_groups([] {
+        const std::string group = make_group("/a") + "/";
+        ASSERT_EQ(mount("tmpfs", group.c_str(), "tmpfs", 0, nullptr), 0) << strerror(errno);
+        ManagerInFolder in;
+        Unit *u = in.load("a.service", "[Service]\nExecStart=/bin/true\n");
+        for (const auto &c : cases)
+            std::ofstream(group + c.file) << c.before;
+        u->cgroup_path = const_cast<char *>("/a");
+        cgroup_context_apply(u, CGROUP_MASK_IO, MANAGER_RUNNING);
+        for (const auto &c : cases)
+            EXPECT_EQ(text_of_file(group + c.file), c.after) << c.file;
+        u->cgroup_path = nullptr;
     });
 }
