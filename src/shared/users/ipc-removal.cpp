@@ -57,6 +57,8 @@ struct NumberedObject {
     int id;
     uid_t uid;
     gid_t gid;
+    uid_t creator; // who may have given it to anybody
+    gid_t creators_group;
     bool busy; // removing it has to wait for its users
 };
 
@@ -72,14 +74,14 @@ static bool parse_shm(const char *line, NumberedObject *ret) {
     if (sscanf(line, "%*i %i %*o %*u %i %i %u %u %u %u %u", &ret->id, &cpid, &lpid, &attached, &uid, &gid,
                &cuid, &cgid) != 8)
         return false;
-    *ret = {ret->id, uid, gid, attached > 0};
+    *ret = {ret->id, uid, gid, cuid, cgid, attached > 0};
     return true;
 }
 static bool parse_sem(const char *line, NumberedObject *ret) {
     unsigned uid, gid, cuid, cgid;
     if (sscanf(line, "%*i %i %*o %*u %u %u %u %u", &ret->id, &uid, &gid, &cuid, &cgid) != 5)
         return false;
-    *ret = {ret->id, uid, gid, false};
+    *ret = {ret->id, uid, gid, cuid, cgid, false};
     return true;
 }
 static bool parse_msg(const char *line, NumberedObject *ret) {
@@ -88,7 +90,7 @@ static bool parse_msg(const char *line, NumberedObject *ret) {
     if (sscanf(line, "%*i %i %*o %*u %*u %i %i %u %u %u %u", &ret->id, &cpid, &lpid, &uid, &gid, &cuid,
                &cgid) != 7)
         return false;
-    *ret = {ret->id, uid, gid, false};
+    *ret = {ret->id, uid, gid, cuid, cgid, false};
     return true;
 }
 
@@ -115,7 +117,8 @@ static int clean_numbered(const NumberedKind &kind, const Owner &owner) {
             return result;
         NumberedObject object;
         if (header || !kind.parse(line.get(), &object) || object.busy ||
-            !owner.matches(object.uid, object.gid))
+            !(owner.rm ? owner.matches(object.uid, object.gid)
+                       : owner.matches(object.creator, object.creators_group)))
             continue;
         if (!owner.rm)
             return 1;

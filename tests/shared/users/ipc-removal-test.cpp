@@ -59,13 +59,16 @@ TEST_F(IpcRemoval, NumberedObjectsOfTheUserGo) {
     s.sem_perm.uid = user;
     ASSERT_EQ(semctl(semaphore, 0, IPC_SET, &s), 0);
 
-    EXPECT_TRUE(is_there(user));
+    EXPECT_FALSE(is_there(user)) << "whoever gives his objects away keeps the number from being used";
     EXPECT_EQ(clean_ipc_by_uid(user), 1);
     EXPECT_EQ(clean_ipc_by_uid(user), 0);
     EXPECT_LT(msgctl(queue, IPC_STAT, &q), 0);
     EXPECT_LT(semctl(semaphore, 0, IPC_STAT, &s), 0);
-    EXPECT_TRUE(is_there(other_user)) << "somebody else's memory was taken";
-    EXPECT_EQ(clean_ipc_by_uid(other_user), 1);
+    EXPECT_EQ(clean_ipc_by_uid(other_user), 1) << "somebody else's memory was taken";
+    ASSERT_EQ(seteuid(user), 0);
+    EXPECT_GE(msgget(IPC_PRIVATE, IPC_CREAT | 0600), 0);
+    ASSERT_EQ(seteuid(0), 0);
+    EXPECT_TRUE(is_there(user));
 }
 
 TEST_F(IpcRemoval, AttachedMemoryStays) {
