@@ -33,16 +33,18 @@ static constexpr char hierarchy[] = "_corvane";
 struct EnvironmentSource {
     const Unit *unit;
     const char *path;
+    size_t n_invalid;
 };
 
+// A service may be able to write its file, so one message has to do for all of it.
 static void report_invalid(const char *assignment, void *userdata) {
-    const auto *source = static_cast<const EnvironmentSource *>(userdata);
-    log_unit_error(source->unit, "Ignoring invalid environment assignment '%s': %s", assignment,
-                   source->path);
+    auto *source = static_cast<EnvironmentSource *>(userdata);
+    if (source->n_invalid++ == 0)
+        log_unit_error(source->unit, "Ignoring invalid environment assignment '%s': %s", assignment,
+                       source->path);
 }
 
-// The kernel gives no command more arguments and variables than these. A service that may write its file
-// could otherwise keep the manager reading, and complaining about, whatever it puts there.
+// The kernel gives no command more arguments and variables than these.
 static constexpr off_t ENVIRONMENT_SIZE_MAX = 6 * 1024 * 1024;
 
 static int merge_file(const Unit *unit, const char *path, OwnedStrings &environment) {
@@ -57,9 +59,12 @@ static int merge_file(const Unit *unit, const char *path, OwnedStrings &environm
     if (status.st_size > ENVIRONMENT_SIZE_MAX)
         return -E2BIG;
     TRY(load_env_file(file.get(), path, Out(assignments)));
-    EnvironmentSource source = {unit, path};
+    EnvironmentSource source = {unit, path, 0};
     if (assignments)
         strv_env_clean_with_callback(assignments.get(), report_invalid, &source);
+    if (source.n_invalid > 1)
+        log_unit_error(unit, "Ignoring %zu more invalid environment assignments: %s", source.n_invalid - 1,
+                       path);
     if (!environment)
         environment = static_cast<OwnedStrings &&>(assignments);
     else
@@ -86,8 +91,11 @@ static int merge_files(const Unit *unit, const char *pattern, OwnedStrings &envi
 
 static int exec_context_load_environment(const Unit *unit, const ExecContext *c, char ***ret) {
     OwnedStrings environment;
-    for (const char *pattern : each_string(const_cast<strv_view>(c->environment_files)))
-        TRY(merge_files(unit, pattern, environment));
+    for (const char *pattern : each_string(const_cast<strv_view>(c->environment_files))) {
+        const int r = merge_files(unit, pattern, environment);
+        if (r < 0)
+            return log_unit_error_errno(unit, r, "Failed to load environment files: %s: %m", pattern);
+    }
     *ret = environment.release();
     return 0;
 }
@@ -158,8 +166,7 @@ int exec_spawn(Unit *unit, ExecCommand *command, const ExecContext *context, Exe
     const LogFields extra_fields(
         log_context_new_iov(context->log_extra_fields, context->n_log_extra_fields, false));
 
-    TRY_STEP(exec_context_load_environment(unit, context, &params->files_env),
-             "Failed to load environment files: %m");
+    TRY(exec_context_load_environment(unit, context, &params->files_env));
     mac_selinux_maybe_reload();
     log_command_line(unit, command);
 
