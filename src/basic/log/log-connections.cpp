@@ -16,12 +16,24 @@
 #include <sys/stat.h>
 #include <sys/time.h>
 #include <sys/un.h>
+#include <utility>
 
 LogState log_state;
 
 constexpr size_t SEND_BUFFER_SIZE = 8 * 1024 * 1024;
 constexpr sockaddr_un journal_address = {AF_UNIX, "/run/corvane/journal/socket"};
 constexpr sockaddr_un syslog_address = {AF_UNIX, "/dev/log"};
+
+void LogConnection::open(int fd) {
+    int before = *this, closed = -EBADF;
+    if (int number = number_of(before); number != before && fd_.compare_exchange_strong(before, closed)) {
+        if (dup3(fd, number, O_CLOEXEC) >= 0)
+            std::swap(fd, number);
+        safe_close(number);
+    }
+    if (!fd_.compare_exchange_strong(closed, fd))
+        safe_close(fd);
+}
 
 static int create_log_socket(int type) {
     OwnedFd fd(socket(AF_UNIX, type | SOCK_CLOEXEC, 0));

@@ -6,30 +6,35 @@
 
 #include <atomic>
 #include <errno.h>
+#include <limits.h>
 #include <unistd.h>
 
 // Where log lines go. Many threads may find at once that the other side has gone, or open it again.
 class LogConnection {
 public:
     constexpr explicit LogConnection(int fd = -EBADF) : fd_(fd) {}
-    operator int() const { return fd_.load(std::memory_order_relaxed); }
+    operator int() const { return fd_.load(std::memory_order_relaxed); } // negative: nowhere
 
     // Who takes the number out closes it. Standard error stays open.
     void replace(int fd) {
-        const int old = fd_.exchange(fd);
+        const int old = number_of(fd_.exchange(fd));
         if (old > STDERR_FILENO)
             safe_close(old);
     }
     void close() { replace(-EBADF); }
-    // Keeps what another thread has opened meanwhile.
-    void open(int fd) {
-        int closed = -EBADF;
-        if (!fd_.compare_exchange_strong(closed, fd))
-            safe_close(fd);
+    // The other side has gone. Threads may be about to write to the number, so it stays taken, and the
+    // connection gets it again when it is opened anew.
+    void lose() {
+        if (int fd = *this; fd > STDERR_FILENO)
+            fd_.compare_exchange_strong(fd, fd + LOST);
     }
+    // Keeps what another thread has opened meanwhile.
+    void open(int fd);
     void forget() { fd_ = -EBADF; }
 
 private:
+    static constexpr int LOST = INT_MIN; // plus the number
+    static int number_of(int fd) { return fd < LOST / 2 ? fd - LOST : fd; }
     std::atomic<int> fd_;
 };
 

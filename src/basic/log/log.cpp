@@ -102,11 +102,11 @@ static void write_line(const LogMessage &message) {
     if (target_uses_journal(target)) {
         written = write_to_journal(message);
         if (connection_is_lost(written))
-            log_state.journal.close();
+            log_state.journal.lose();
     } else if (target_uses_syslog(target)) {
         written = write_to_syslog(message);
         if (connection_is_lost(written))
-            log_state.syslog.close();
+            log_state.syslog.lose();
     }
     connection_failed = written < 0;
     // Strangers may be the reason, and what they are worth must not fill the console instead.
@@ -117,7 +117,7 @@ static void write_line(const LogMessage &message) {
             connection_failed = false;
         written = write_to_kmsg(message);
         if (written < 0) {
-            log_state.kmsg.close();
+            log_state.kmsg.lose();
             connection_failed = true;
         }
     }

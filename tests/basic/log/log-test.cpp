@@ -284,6 +284,26 @@ TEST_F(Log, ThreadsLiveThroughTheEndOfTheLogDaemon) {
     });
 }
 
+// Another thread may write to the number that it has just read.
+TEST_F(Log, NobodyElseGetsTheNumberOfALostConnection) {
+    with_own_devices([] {
+        auto daemon = std::make_unique<LogDaemon>(journal_path);
+        const int next = dup(STDERR_FILENO);
+        close(next);
+        ASSERT_EQ(log_set_target_and_open(LOG_TARGET_JOURNAL), 0);
+        daemon.reset();
+        (void) errors_of([] { log_info("lost"); });
+        const OwnedFd other(dup(STDERR_FILENO));
+        EXPECT_NE(other.get(), next);
+        daemon = std::make_unique<LogDaemon>(journal_path);
+        ASSERT_EQ(log_open(), 0);
+        log_info("found");
+        EXPECT_THAT(daemon->receive(), HasSubstr("MESSAGE=found"));
+        log_close();
+        EXPECT_EQ(OwnedFd(dup(STDERR_FILENO)).get(), next);
+    });
+}
+
 TEST_F(Log, KernelLogRecords) {
     with_own_devices([] {
         ASSERT_EQ(log_set_target_and_open(LOG_TARGET_KMSG), 0);
