@@ -55,7 +55,7 @@ using OwnedSecret = Owned<char, erase_and_free>;
 template <typename T> using OwnedBlock = Owned<T, ::free>;
 
 // Ends a text at the given position of the block it was built in, gives the rest back and hands it over.
-[[nodiscard]] inline char *release_fitted(OwnedString text, char *end) {
+[[nodiscard]] inline char *release_fitted(OwnedString &&text, char *end) {
     *end = 0;
     if (char *fitted = static_cast<char *>(realloc(text.get(), static_cast<size_t>(end - text.get()) + 1))) {
         (void) text.release();

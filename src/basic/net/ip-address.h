@@ -10,8 +10,8 @@ struct hash_ops;
 struct SiphashState;
 
 union in_addr_union {
+    in6_addr in6; // the largest first: {} clears no more than that
     in_addr in;
-    in6_addr in6;
     uint8_t bytes[16];
 };
 

@@ -15,6 +15,7 @@
 union in_addr_union;
 
 union sockaddr_union {
+    struct sockaddr_storage storage; // the largest first: {} clears no more than that
     struct sockaddr sa;
     struct sockaddr_in in;
     struct sockaddr_in6 in6;
@@ -22,7 +23,6 @@ union sockaddr_union {
     struct sockaddr_nl nl;
     struct sockaddr_ll ll;
     struct sockaddr_vm vm;
-    struct sockaddr_storage storage;
 };
 static_assert(sizeof(sockaddr_union) == 128);
 

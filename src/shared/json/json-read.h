@@ -28,9 +28,9 @@ enum JsonToken : int {
 
 // What a token says, as far as it is no text.
 union JsonValue {
-    bool boolean;
+    uint64_t unsigned_integer; // the largest first: {} clears no more than that
     int64_t integer;
-    uint64_t unsigned_integer;
+    bool boolean;
     double real;
 };
 
