@@ -9,12 +9,13 @@
 #include "shared/bus/bus-locators.h"
 #include "shared/bus/bus-turn.h"
 
+#include <utility>
+
 struct BusWaitForJobs {
     Owned<cv_bus, cv_bus_unref> bus;
-    OwnedSet jobs; // object paths
-    // What the last job to end was for, and how it ended.
-    OwnedString name, result;
-    int lost = 0; // the error that kept us from noting these
+    OwnedSet jobs;      // object paths
+    OwnedStrings ended; // of each job that has ended since the last look, its unit and its result
+    int lost = 0;       // the error that kept us from noting these
     OwnedSlot slot_job_removed, slot_disconnected;
 };
 
@@ -34,11 +35,11 @@ static int note_job_removed(cv_bus_message *m, void *userdata, cv_bus_error *) {
         return 0;
     }
     const OwnedString awaited(set_remove<char>(d->jobs.get(), path));
-    if (!awaited)
+    if (!awaited || is_empty(unit) || is_empty(result))
         return 0;
-    d->lost = free_and_strdup(InOut(d->result), null_if_empty(result));
-    if (d->lost >= 0)
-        d->lost = free_and_strdup(InOut(d->name), null_if_empty(unit));
+    const char *const job[] = {unit, result, nullptr};
+    if (const int error = strv_extend_strv(InOut(d->ended), job, false); error < 0)
+        d->lost = error;
     return 0;
 }
 
@@ -68,15 +69,15 @@ int bus_wait_for_jobs_add(BusWaitForJobs *d, const char *path) {
 
 // ---- How a job ended ----
 
-static OwnedString service_result(BusWaitForJobs *d) {
+static OwnedString service_result(cv_bus *bus, const char *name) {
     OwnedString result;
-    const OwnedString path(unit_dbus_path_from_name(d->name.get()));
+    const OwnedString path(unit_dbus_path_from_name(name));
     const int r = !path ? -ENOMEM
-                        : cv_bus_get_property_string(d->bus.get(), bus_corvane_mgr->destination, path.get(),
+                        : cv_bus_get_property_string(bus, bus_corvane_mgr->destination, path.get(),
                                                      "org.freedesktop.corvane1.Service", "Result", nullptr,
                                                      Out(result));
     if (r < 0)
-        log_debug_errno(r, "Failed to get Result property of unit %s: %m", d->name.get());
+        log_debug_errno(r, "Failed to get Result property of unit %s: %m", name);
     return result;
 }
 
@@ -100,9 +101,9 @@ static const char *explain_service_result(const char *result) {
     return nullptr;
 }
 
-static void log_failed_service(BusWaitForJobs *d, const char *const *extra_args) {
-    const OwnedString result = service_result(d);
-    const OwnedString quoted(shell_maybe_quote(d->name.get(), ShellEscapeFlags{}));
+static void log_failed_service(cv_bus *bus, const char *name, const char *const *extra_args) {
+    const OwnedString result = service_result(bus, name);
+    const OwnedString quoted(shell_maybe_quote(name, ShellEscapeFlags{}));
     const char *unit = quoted ? quoted.get() : "<service>";
     OwnedString arguments;
     if (!strv_is_empty(extra_args))
@@ -114,15 +115,16 @@ static void log_failed_service(BusWaitForJobs *d, const char *const *extra_args)
     const char *explanation = explain_service_result(result.get());
     log_error("Job for %s failed%s%s.\n"
               "See \"corvanectl%s%s status %s\" and \"kestrinctl%s%s -xeu %s\" for details.\n",
-              d->name.get(), explanation ? " because " : "", or_empty(explanation), blank, more, unit, blank,
-              more, unit);
+              name, explanation ? " because " : "", or_empty(explanation), blank, more, unit, blank, more,
+              unit);
     if (streq_any(result.get(), "start-limit", "start-limit-hit"))
         log_info("To force a start use \"corvanectl%s%s reset-failed %s\"\n"
                  "followed by \"corvanectl%s%s start %s\" again.",
                  blank, more, unit, blank, more, unit);
 }
 
-static int evaluate_result(BusWaitForJobs *d, bool quiet, const char *const *extra_args) {
+static int evaluate_result(cv_bus *bus, const char *name, const char *result, bool quiet,
+                           const char *const *extra_args) {
     static constexpr struct {
         const char *result;
         int error;
@@ -137,7 +139,6 @@ static int evaluate_result(BusWaitForJobs *d, bool quiet, const char *const *ext
         {"collected", ECANCELED, "Queued job for ", " was garbage collected."},
         {"once", ESTALE, "Unit ", " was started already once and can't be started again."},
     };
-    const char *result = d->result.get(), *name = d->name.get();
     if (streq_any(result, "done", "skipped"))
         return 0;
     for (const auto &failure : failures)
@@ -148,7 +149,7 @@ static int evaluate_result(BusWaitForJobs *d, bool quiet, const char *const *ext
         }
     if (!quiet) {
         if (endswith(name, ".service"))
-            log_failed_service(d, extra_args);
+            log_failed_service(bus, name, extra_args);
         else
             log_error("Job failed. See \"kestrinctl -xe\" for details.");
     }
@@ -158,23 +159,29 @@ static int evaluate_result(BusWaitForJobs *d, bool quiet, const char *const *ext
                            "Unexpected job result, assuming server side newer than us: %s", result);
 }
 
+// Of the jobs that have ended since the last look: 0, or the first failure.
+static int evaluate_ended(BusWaitForJobs *d, bool quiet, const char *const *extra_args) {
+    const OwnedStrings ended(d->ended.release());
+    int result = std::exchange(d->lost, 0);
+    for (char **job = ended.get(); job && *job; job += 2) {
+        const int r = evaluate_result(d->bus.get(), job[0], job[1], quiet, extra_args);
+        log_debug_errno(r, "Got result %s/%m for job %s", job[1], job[0]);
+        if (result == 0)
+            result = r;
+    }
+    return result;
+}
+
 int bus_wait_for_jobs(BusWaitForJobs *d, bool quiet, const char *const *extra_args) {
     check(d);
-    int result = 0;
+    int result = evaluate_ended(d, quiet, extra_args); // some may have ended while others used the connection
     while (!set_isempty(d->jobs.get())) {
         int r = bus_process_next(d->bus.get());
         if (r < 0)
             return log_error_errno(r, "Failed to wait for response: %m");
-        r = d->lost < 0 ? d->lost : 0;
-        if (r == 0 && d->name && d->result) {
-            r = evaluate_result(d, quiet, extra_args);
-            log_debug_errno(r, "Got result %s/%m for job %s", d->result.get(), d->name.get());
-        }
-        if (r < 0 && result == 0)
+        r = evaluate_ended(d, quiet, extra_args);
+        if (result == 0)
             result = r;
-        d->lost = 0;
-        d->name.reset();
-        d->result.reset();
     }
     return result;
 }

@@ -75,6 +75,27 @@ TEST(JobWaits, TellWhatBecameOfAJob) {
         }
 }
 
+// As when somebody waits for a unit on the same connection first.
+TEST(JobWaits, HearWhatOthersMadeTheConnectionRead) {
+    const PrivateBus broker;
+    if (!broker.runs())
+        GTEST_SKIP() << "no message broker is installed";
+    const BusPeer manager(broker.address(), {bus_corvane_mgr->destination}, play_manager);
+    const OwnedBus bus = connect_to(broker.address());
+    OwnedJobWaits jobs;
+    ASSERT_EQ(bus_wait_for_jobs_new(bus.get(), Out(jobs)), 0);
+    for (const char *result : {"timeout", "done"}) {
+        ASSERT_GT(bus_wait_for_jobs_add(jobs.get(), "/job/1"), 0);
+        ASSERT_GE(
+            bus_call_method(bus.get(), bus_corvane_mgr, "Start", nullptr, nullptr, "ss", "a.mount", result),
+            0);
+        while (cv_bus_process(bus.get(), nullptr) > 0)
+            ;
+    }
+    EXPECT_EQ(bus_wait_for_jobs(jobs.get(), true, nullptr), -ETIME);
+    EXPECT_EQ(bus_wait_for_jobs(jobs.get(), true, nullptr), 0);
+}
+
 TEST(JobWaits, EndWithTheConnection) {
     PrivateBus broker;
     if (!broker.runs())
