@@ -193,6 +193,25 @@ int fd_acl_make_writable_fallback(int fd) {
     return fchmod(fd, (status.st_mode & 07777) | 0200) < 0 ? -errno : 1;
 }
 
+// The mask holds back whatever it doesn't have itself. What it held back from others stays so.
+static int widen_mask(acl_t acl, acl_entry_t user, unsigned wanted) {
+    acl_entry_t mask;
+    acl_permset_t set;
+    if (TRY(find_entry(acl, ACL_MASK, 0, &mask)) == 0)
+        return 0;
+    if (acl_get_permset(mask, &set) < 0)
+        return -errno;
+    unsigned missing = 0;
+    for (const acl_perm_t permission : permissions)
+        missing |= acl_get_perm(set, permission) > 0 ? 0 : permission & wanted;
+    TRY(visit_entries(acl, [&](acl_entry_t entry, acl_tag_t tag) {
+        if (entry == user || !(has_id(tag) || tag == ACL_GROUP_OBJ))
+            return 0;
+        return TRY(change_permissions(entry, 0, missing)), 0;
+    }));
+    return change_permissions(mask, missing, 0);
+}
+
 int fd_add_uid_acl_permission(int fd, uid_t uid, unsigned mask) {
     OwnedAcl acl(acl_get_fd(fd));
     if (!acl)
@@ -200,6 +219,7 @@ int fd_add_uid_acl_permission(int fd, uid_t uid, unsigned mask) {
     acl_entry_t entry;
     TRY(find_or_add_user(InOut(acl), uid, &entry));
     TRY(change_permissions(entry, mask, 0));
+    TRY(widen_mask(acl.get(), entry, mask));
     TRY(calc_acl_mask_if_needed(InOut(acl)));
     return acl_set_fd(fd, acl.get()) < 0 ? -errno : 0;
 }

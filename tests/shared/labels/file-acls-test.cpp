@@ -85,6 +85,11 @@ TEST(FileAcl, GivesUsersMorePermissions) {
     EXPECT_EQ(list_of(path), "u::rw-,u:1000:rw-,g::r--,m::rw-,o::---");
     EXPECT_EQ(fd_add_uid_acl_permission(fd.get(), 1000, ACL_READ), 0) << "takes nothing away";
     EXPECT_EQ(list_of(path), "u::rw-,u:1000:rw-,g::r--,m::rw-,o::---");
+
+    // The mask must let it through, and nothing else.
+    ASSERT_TRUE(set_list(path, "u::rw-,u:1000:r--,u:7:rw-,g::rw-,m::r--,o::---"));
+    EXPECT_EQ(fd_add_uid_acl_permission(fd.get(), 1000, ACL_WRITE), 0);
+    EXPECT_EQ(list_of(path), "u::rw-,u:7:r--,u:1000:rw-,g::r--,m::rw-,o::---");
 }
 
 TEST(AclText, IsSortedIntoThreeLists) {
