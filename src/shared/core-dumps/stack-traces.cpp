@@ -296,8 +296,8 @@ static int thread_callback(Dwfl_Thread *thread, void *userdata) {
         print(c, "\n");
     c->n_frames = 0;
     print(c, "Stack trace of thread %i:\n", sym_dwfl_thread_tid(thread));
-    if (sym_dwfl_thread_getframes(thread, frame_callback, c) < 0)
-        return DWARF_CB_ABORT;
+    // Where a function without a known place was called, the stack can't be followed. Others still can.
+    (void) sym_dwfl_thread_getframes(thread, frame_callback, c);
     c->n_threads++;
     return DWARF_CB_OK;
 }

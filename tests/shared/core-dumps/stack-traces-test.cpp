@@ -42,6 +42,23 @@ protected:
     std::string path(const char *name) const { return folder + std::string("/") + name; }
     void SetUp() override { ASSERT_TRUE(mkdtemp(folder)); }
     void TearDown() override { std::filesystem::remove_all(folder); }
+    // The core dump of a program that was built before; "" when there is none.
+    std::string crash(const char *program, const char *argument = nullptr) const {
+        const std::string place = path(argument ? "hanging" : "plain");
+        std::filesystem::create_directory(place);
+        if (const pid_t child = fork(); child > 0)
+            waitpid(child, nullptr, 0);
+        else {
+            const rlimit unlimited = {RLIM_INFINITY, RLIM_INFINITY};
+            setrlimit(RLIMIT_CORE, &unlimited);
+            (void) !chdir(place.c_str());
+            execl(path(program).c_str(), program, argument, nullptr);
+            _exit(1);
+        }
+        for (const auto &entry : std::filesystem::directory_iterator(place))
+            return entry.path();
+        return "";
+    }
     // Compiles a program that carries the note of its package.
     bool build(const char *name, const char *options, const char *note) {
         std::ofstream(path("note.S"))
@@ -51,10 +68,18 @@ protected:
             << "\"\n2:.balign 4\n"
                ".section .note.GNU-stack,\"\",@progbits\n";
         std::ofstream(path("main.c"))
-            << "#include <stdlib.h>\n__attribute__((noinline)) void deep(void) { abort(); }\n"
-               "int main(void) { deep(); return 0; }\n";
-        return system(("cc -g -O0 " + std::string(options) + " -o " + path(name) + " " + path("main.c") +
-                       " " + path("note.S"))
+            << "#include <pthread.h>\n#include <stdlib.h>\n#include <unistd.h>\n"
+               "__attribute__((noinline)) void deep(void) { abort(); }\n"
+               "void *waits(void *ready) { write(*(int *) ready, \"\", 1); for (;;) pause(); }\n"
+               "void (*volatile nowhere)(void);\n"
+               "int main(int n, char **arguments) {\n"
+               "    int ends[2]; char byte; pthread_t thread;\n"
+               "    if (n == 1) deep();\n"
+               "    pipe(ends); pthread_create(&thread, NULL, waits, &ends[1]); read(ends[0], &byte, 1);\n"
+               "    nowhere();\n"
+               "}\n";
+        return system(("cc -g -O0 -w -pthread " + std::string(options) + " -o " + path(name) + " " +
+                       path("main.c") + " " + path("note.S"))
                           .c_str()) == 0;
     }
 };
@@ -90,26 +115,17 @@ TEST_F(ProgramFiles, ShowWhereACrashedProgramWas) {
     if (!(pattern >> name) || name != "core")
         GTEST_SKIP() << "core dumps don't land in files here";
     ASSERT_TRUE(build("program", "-Wl,--build-id", NOTE));
-    if (const pid_t child = fork(); child > 0) {
-        waitpid(child, nullptr, 0);
-    } else {
-        const rlimit unlimited = {RLIM_INFINITY, RLIM_INFINITY};
-        setrlimit(RLIMIT_CORE, &unlimited);
-        (void) !chdir(folder);
-        execl(path("program").c_str(), "program", nullptr);
-        _exit(1);
-    }
-    std::string core;
-    for (const auto &entry : std::filesystem::directory_iterator(folder))
-        if (entry.path().filename().string().starts_with("core"))
-            core = entry.path();
-    if (core.empty())
+    const std::string core = crash("program"), hanging = crash("program", "with a thread");
+    if (core.empty() || hanging.empty())
         GTEST_SKIP() << "no core dump was written";
     const Inspected dump = inspect(core, path("program").c_str());
     EXPECT_EQ(dump.result, 0);
     EXPECT_THAT(dump.text, AllOf(HasSubstr("from deb mine-1.amd64\n"), HasSubstr("Stack trace of thread "),
                                  HasSubstr(" deep ("), HasSubstr(" main (")));
     EXPECT_THAT(dump.json, AllOf(HasSubstr(R"("elfType":"coredump")"), HasSubstr(R"("name":"mine")")));
+    // After the call of a function that is nowhere only the other threads can be followed.
+    EXPECT_THAT(inspect(hanging, path("program").c_str()).text,
+                AllOf(HasSubstr("#0  0x0000000000000000 "), HasSubstr(" waits (")));
     // Cut anywhere, it gives an error or less, never a crash of ours.
     for (const size_t size : {100, 5000, 20000, 100000}) {
         std::filesystem::resize_file(core, size);
