@@ -335,14 +335,15 @@ static int parse_smbios_strings(ImportCredentialContext &c, const char *data, si
 }
 
 static int import_credentials_smbios(ImportCredentialContext &c) {
-    constexpr size_t header = 5;
+    constexpr size_t header = 5; // before the strings
     for (unsigned i = 0; trusts_firmware(); i++) {
         const OwnedString path = format_text("/sys/firmware/dmi/entries/11-%u/raw", i);
         if (!path)
             return log_oom();
         OwnedString record;
         size_t size = 0;
-        const int r = read_virtual_file(path.get(), header + 3 + CREDENTIAL_SIZE_MAX, Out(record), &size);
+        // All strings of the machine share one record, which the kernel hands out a page at a time.
+        const int r = read_full_file(path.get(), Out(record), &size);
         if (r < 0) {
             log_full_errno(r == -ENOENT ? LOG_DEBUG : LOG_WARNING, r, "Failed to open '%s', ignoring: %m",
                            path.get());

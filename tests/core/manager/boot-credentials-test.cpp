@@ -1,5 +1,6 @@
 #include "core/manager/boot-credentials.h"
 
+#include "basic/io/descriptor.h"
 #include "shared/secrets/encrypted-credentials.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
@@ -11,6 +12,7 @@
 #include <gtest/gtest.h>
 #include <set>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -95,6 +97,27 @@ TEST(BootCredentials, FirstSourceWins) {
                     EXPECT_LT(creat((std::string(SYSTEM) + "/more").c_str(), 0400), 0);
                     EXPECT_EQ(errno, EROFS);
                 });
+}
+
+// The kernel hands out such a record a page at a time, as this pipe does.
+TEST(BootCredentials, TheMachinesStringsMayBeLong) {
+    run_at_boot("", false, [] {
+        const char *record = "/sys/firmware/dmi/entries/11-0/raw";
+        std::filesystem::create_directories(std::filesystem::path(record).parent_path());
+        ASSERT_EQ(mkfifo(record, 0400), 0);
+        std::thread kernel([record] {
+            std::string text("\x0b\x05\0\0\x03", 5);
+            for (const char *name : {"one", "two", "three"})
+                text += "io.corvane.credential:" + std::string(name) + "=" + std::string(3000, *name) + '\0';
+            const OwnedFd to(open(record, O_WRONLY | O_CLOEXEC));
+            for (size_t at = 0; at < text.size(); at += 4096)
+                (void) !write(to.get(), text.data() + at, std::min<size_t>(text.size() - at, 4096));
+        });
+        EXPECT_EQ(import_credentials(), 0);
+        kernel.join();
+        EXPECT_EQ(names_in(SYSTEM), "one three two ");
+        EXPECT_EQ(text_of_file(std::string(SYSTEM) + "/three"), std::string(3000, 't'));
+    });
 }
 
 TEST(BootCredentials, EncryptedOnesFromTheBootLoader) {
