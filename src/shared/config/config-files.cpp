@@ -333,7 +333,12 @@ int open_config_file(const char *path, const char *root, ChaseFlags flags, FILE 
     struct stat status;
     if (fstat(fd.get(), &status) < 0)
         return -errno;
-    if (!null_or_empty(&status)) // which may be a device
+    // Any device stands for an empty file. Some never come to an end.
+    if (S_ISCHR(status.st_mode)) {
+        fd.reset(open("/dev/null", O_RDONLY | O_CLOEXEC));
+        if (!fd)
+            return -errno;
+    } else
         TRY(stat_verify_regular(&status));
     TRY(take_fdopen_unlocked(InOut(fd), "re", ret_file));
     *ret_status = status;

@@ -141,6 +141,10 @@ TEST(ConfigFiles, MissingAndUnreadableFiles) {
                   }),
                   message);
 
+    const std::string endless = folder.link("endless", "/dev/zero"); // a device stands for an empty file
+    EXPECT_EQ(
+        config_parse(nullptr, endless.c_str(), nullptr, nullptr, look_up, nullptr, {}, nullptr, nullptr), 1);
+
     const std::string huge = folder.file("huge", "");
     ASSERT_EQ(truncate(huge.c_str(), 1ll << 40), 0); // reading its lines would take days
     EXPECT_EQ(config_parse(nullptr, huge.c_str(), nullptr, nullptr, look_up, nullptr, {}, nullptr, nullptr),
