@@ -95,7 +95,9 @@ static void read_drop_in(Unit *u, const char *path) {
     SettingAtHand setting = {};
     r = config_parse(u->id, path, f.get(), UNIT_VTABLE(u)->sections, SettingAtHand::look_up, &setting,
                      ConfigParseFlags{}, u, nullptr);
-    if (r < 0)
+    if (r < 0 && !*setting.name)
+        log_unit_warning(u, "%s can't be read: the unit runs without its settings.", path);
+    else if (r < 0)
         log_unit_warning(u,
                          "%s can't be read beyond %s=: the settings after it are not applied, and the "
                          "unit runs with those before it.",
