@@ -74,12 +74,9 @@ int unit_validate_alias_symlink_or_warn(int log_level, const char *filename, con
 int unit_file_resolve_symlink(const char *root_dir, char **search_path, const char *dir, int dir_fd,
                               const char *filename, bool resolve_destination_target, char **ret_destination) {
     check(filename && ret_destination);
-    OwnedString target, own_dir, own_name;
-    int r = readlinkat_malloc(dir_fd, filename, Out(target));
-    if (r < 0)
-        return log_warning_errno(r, "Failed to read symlink %s%s%s: %m", or_empty(dir), dir ? "/" : "",
-                                 filename);
-
+    OwnedString target, own_dir, own_name, real_dir; // the directory may itself be a link
+    OwnedFd own_fd;
+    int r = 0;
     if (!dir) {
         TRY(path_extract_directory(filename, Out(own_dir)));
         if (TRY(path_extract_filename(filename, Out(own_name))) == O_DIRECTORY)
@@ -87,7 +84,13 @@ int unit_file_resolve_symlink(const char *root_dir, char **search_path, const ch
                                      "Unexpected path to a directory \"%s\", refusing.", filename);
         dir = own_dir.get();
         filename = own_name.get();
+        r = chase(dir, root_dir, ChaseFlags{}, Out(real_dir), Out(own_fd));
+        dir_fd = own_fd.get();
     }
+    if (r >= 0)
+        r = readlinkat_malloc(dir_fd, filename, Out(target));
+    if (r < 0)
+        return log_warning_errno(r, "Failed to read symlink %s/%s: %m", dir, filename);
 
     OwnedString absolute = TRY_NEW(path_join(path_is_absolute(target.get()) ? root_dir : dir, target.get()));
     OwnedString simple;
@@ -98,6 +101,8 @@ int unit_file_resolve_symlink(const char *root_dir, char **search_path, const ch
 
     for (const char *directory : each_string(search_path)) {
         const char *inside = path_startswith(simple.get(), directory);
+        if (!inside && real_dir && path_equal(directory, dir))
+            inside = path_startswith(simple.get(), real_dir.get());
         if (!inside)
             continue;
         OwnedString name;

@@ -309,7 +309,7 @@ static int load_dropins(InstallContext *context, InstallInfo *info, const Lookup
     for (const char *file : each_string(files)) {
         r = unit_file_load_or_readlink(context, info, file, paths, flags | SEARCH_DROPIN);
         // Missing is also /dev/null below most root directories, the target of a mask.
-        if (IN_SET(r, -ENOENT, -EISDIR, -EBADFD, -ENXIO))
+        if (IN_SET(r, -ENOENT, -ENOTDIR, -EISDIR, -EBADFD, -ENXIO))
             (void) log_debug_errno(r, "Skipping conf file \"%s\": %m", file);
         else if (r < 0)
             return log_debug_errno(r, "Failed to load conf file \"%s\": %m", file);

@@ -264,24 +264,18 @@ int PresetRun::sort(const char *name) {
     }
 }
 
-// What is wrong with one unit doesn't keep the others from their presets.
-bool concerns_one_unit(int r) {
-    return IN_SET(r, -EEXIST, -ERFKILL, -EADDRNOTAVAIL, -EBADSLT, -EIDRM, -EUCLEAN, -ELOOP, -ENOENT, -EUNATCH,
-                  -EXDEV, -ENOLINK, -EINVAL, -EBADMSG, -ENOBUFS, -EISDIR, -EBADFD);
-}
-
 int PresetRun::sort_directory(const char *path) {
     OwnedDirectory directory;
-    int r = chase_and_opendir(path, paths_.root_dir, ChaseFlags{}, nullptr, Out(directory));
+    const int r = chase_and_opendir(path, paths_.root_dir, ChaseFlags{}, nullptr, Out(directory));
     if (r < 0)
         return r == -ENOENT ? 0 : r;
     const struct dirent *entry;
     while (TRY(next_visible_entry(directory.get(), &entry)) > 0) {
         if (!unit_name_is_valid(entry->d_name, UNIT_NAME_ANY) || !IN_SET(entry->d_type, DT_REG, DT_LNK))
             continue;
-        r = sort(entry->d_name);
-        if (r < 0 && !concerns_one_unit(r))
-            return r;
+        // What is wrong with one unit doesn't keep the others from their presets.
+        if (sort(entry->d_name) == -ENOMEM)
+            return -ENOMEM;
     }
     return 0;
 }

@@ -63,13 +63,26 @@ TEST_F(UnitOperations, StayBelowTheRootDirectory) {
     EXPECT_THAT(run(unit_file_enable, {"a.service"}), testing::StartsWith("1\n"));
     EXPECT_THAT(run(unit_file_mask, {"b.service"}), testing::StartsWith("0\n"));
     EXPECT_EQ(tree.root.names(host.path().substr(1)), "a.service.d b.service boot.target.wants");
+    tree.root.link(host.path("c.service").substr(1), "a.service");
+    tree.root.link(host.path("d.service").substr(1), "/usr/lib/corvane/system/a.service");
+    tree.root.file("opt/e.service", "[Install]\nWantedBy=boot.target\n");
+    tree.root.link(host.path("e.service").substr(1), "/opt/e.service");
+    for (const auto &[name, state] : {std::pair{"a.service", UNIT_FILE_ENABLED},
+                                      {"b.service", UNIT_FILE_MASKED},
+                                      {"c.service", UNIT_FILE_ALIAS},
+                                      {"d.service", UNIT_FILE_ALIAS},
+                                      {"e.service", UNIT_FILE_LINKED}}) {
+        UnitFileState found;
+        EXPECT_EQ(unit_file_get_state(SYSTEM, root(), name, &found), 0) << name;
+        EXPECT_EQ(found, state) << name;
+    }
     EXPECT_EQ(host.names(), "a.service.d");
     host.link("boot.target.wants/a.service", "/usr/lib/corvane/system/a.service");
     host.link("b.service", "/dev/null");
     EXPECT_THAT(run(unit_file_disable, {"a.service"}), testing::StartsWith("1\n"));
     EXPECT_THAT(run(unit_file_unmask, {"b.service"}), testing::StartsWith("0\n"));
     EXPECT_THAT(revert({"a.service"}), testing::StartsWith("0\n"));
-    EXPECT_EQ(tree.root.names(host.path().substr(1)), "");
+    EXPECT_EQ(tree.root.names(host.path().substr(1)), "e.service");
     EXPECT_EQ(host.names(), "a.service.d b.service boot.target.wants");
 }
 

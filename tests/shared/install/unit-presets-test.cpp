@@ -102,18 +102,25 @@ TEST(Presets, OneBadUnitLeavesTheOthersTheirs) {
     tree.link("etc/a-gone.service", "usr/gone.service");
     tree.install("usr/b@.service", "DefaultInstance=x/y\nWantedBy=boot.target");
     tree.file("usr/c.service", "[Install\n");
+    ASSERT_EQ(mkfifo(tree.root.path("pipe").c_str(), 0600), 0);
+    tree.link("etc/d.service", "/pipe");
+    tree.install("usr/e.service", "WantedBy=boot.target");
+    tree.link("etc/e.service.d/1.conf", "/dev/null/1.conf");
+    tree.link("etc/f.service", std::string(300, 'x'));
     tree.install("usr/z.service", "WantedBy=boot.target");
     tree.file("usr/boot.target");
     ASSERT_EQ(mkfifo(tree.root.path("usr/lib/corvane/system-preset/1.preset").c_str(), 0600), 0);
     Changes changes;
     EXPECT_EQ(unit_file_preset_all(RUNTIME_SCOPE_SYSTEM, {}, tree.root.path().c_str(), UNIT_FILE_PRESET_FULL,
                                    &changes.list, &changes.n),
-              1);
+              2);
     const std::string text = changes.text(tree);
-    for (const char *change : {"ENOLINK a-gone.service\n", "EINVAL b@.service\n", "EBADMSG c.service\n",
-                               "symlink etc/boot.target.wants/z.service < usr/z.service\n"})
+    for (const char *change :
+         {"ENOLINK a-gone.service\n", "EINVAL b@.service\n", "EBADMSG c.service\n", "ENOTTY d.service\n",
+          "EINVAL f.service\n", "symlink etc/boot.target.wants/e.service < usr/e.service\n",
+          "symlink etc/boot.target.wants/z.service < usr/z.service\n"})
         EXPECT_THAT(text, testing::HasSubstr(change));
-    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 4) << text;
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 7) << text;
 }
 
 TEST(Presets, AppliedToNamedUnits) {
