@@ -74,26 +74,29 @@ static int add_dependency(UnitDirectory *directory, const char *name) {
                                             : add_link(directory, template_name.get(), name, LINK_BY_TARGET);
 }
 
-static bool holds_dependencies(const struct dirent *entry) {
+bool holds_dependencies(const struct dirent *entry) {
     const char *suffix = strrchr(entry->d_name, '.');
-    return entry->d_type == DT_DIR && suffix && streq_any(suffix, ".wants", ".requires", ".upholds");
+    return IN_SET(entry->d_type, DT_DIR, DT_LNK) && suffix &&
+           streq_any(suffix, ".wants", ".requires", ".upholds");
 }
 
-static int add_dependencies(UnitDirectory *directory, int fd, const char *name) {
-    const OwnedDirectory dependencies(xopendirat(fd, name, O_NOFOLLOW));
-    if (!dependencies) {
-        (void) log_error_errno(errno,
-                               "Failed to open directory \"%s/%s\" while scanning for symlinks, ignoring: %m",
-                               directory->path, name);
+static int add_dependencies(UnitDirectory *directory, const char *root_dir, const char *name) {
+    const OwnedString path = TRY_NEW(path_join(directory->path, name));
+    OwnedDirectory dependencies;
+    int r = chase_and_opendir(path.get(), root_dir, ChaseFlags{}, nullptr, Out(dependencies));
+    if (IN_SET(r, -ENOMEM, -ENOENT, -ENOTDIR))
+        return r == -ENOMEM ? r : 0;
+    if (r < 0) {
+        (void) log_error_errno(r, "Failed to open directory \"%s\" while scanning for symlinks, ignoring: %m",
+                               path.get());
         return 0;
     }
     const struct dirent *entry;
-    int r;
     while ((r = next_visible_entry(dependencies.get(), &entry)) > 0)
         if (entry->d_type == DT_LNK)
             TRY(add_dependency(directory, entry->d_name));
     if (r < 0)
-        (void) log_debug_errno(r, "Failed to look up symlinks in \"%s/%s\": %m", directory->path, name);
+        (void) log_debug_errno(r, "Failed to look up symlinks in \"%s\": %m", path.get());
     return 0;
 }
 
@@ -112,10 +115,10 @@ static int read_directory(UnitDirectory *directory, const char *root_dir) {
         TRY(set_put_strdup(&directory->names, entry->d_name));
         if (hidden_or_backup_file(entry->d_name))
             continue;
-        if (entry->d_type == DT_LNK)
+        if (holds_dependencies(entry))
+            TRY(add_dependencies(directory, root_dir, entry->d_name));
+        else if (entry->d_type == DT_LNK)
             TRY(add_unit_link(directory, dirfd(stream.get()), entry->d_name));
-        else if (holds_dependencies(entry))
-            TRY(add_dependencies(directory, dirfd(stream.get()), entry->d_name));
     }
 }
 

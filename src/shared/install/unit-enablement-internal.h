@@ -115,6 +115,8 @@ int path_is_mask(const LookupPaths *paths, const char *path);
 
 // 1 with the next entry that is neither hidden nor a backup, 0 at the end.
 int next_visible_entry(DIR *directory, const struct dirent **ret);
+// Whether an entry is a folder such as "boot.target.wants", or a link that may lead to one.
+bool holds_dependencies(const struct dirent *entry);
 
 // What enabling, disabling and presets are made of.
 int install_context_apply(InstallContext *context, const LookupPaths *paths, UnitFileFlags flags,

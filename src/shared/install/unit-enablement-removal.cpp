@@ -57,12 +57,11 @@ namespace {
 
 class LinkRemoval {
 public:
-    LinkRemoval(Set **marked, const LookupPaths *paths, bool dry_run, ChangeList changes)
-        : marked_(marked), paths_(paths), dry_run_(dry_run), changes_(changes) {}
+    LinkRemoval(Set **marked, const LookupPaths *paths, const char *config, bool dry_run, ChangeList changes)
+        : marked_(marked), paths_(paths), config_(config), dry_run_(dry_run), changes_(changes) {}
 
-    // One pass over the directory and all below it, whose descriptor it closes. The first error is the
-    // result.
-    int clean(OwnedFd fd, const char *path);
+    // One pass over the directory. The first error is the result.
+    int clean() { return clean_directory(config_); }
     // Whether a removed link may have left others without a target.
     bool found_more() {
         const bool found = found_more_;
@@ -71,24 +70,35 @@ public:
     }
 
 private:
+    int clean_directory(const char *path);
+    int clean_entries(OwnedFd fd, const char *path);
     int clean_subdirectory(int fd, const char *name, const char *path);
     int leads_to_marked(const char *name, const char *path);
     int remove(int fd, const char *name, const char *path);
 
     Set **marked_;
     const LookupPaths *paths_;
+    const char *config_;
     const bool dry_run_;
     const ChangeList changes_;
     size_t n_removed_ = 0;
     bool found_more_ = false;
 };
 
+int LinkRemoval::clean_directory(const char *path) {
+    OwnedFd fd(chase_and_open(path, paths_->root_dir, ChaseFlags{},
+                              O_RDONLY | O_NONBLOCK | O_DIRECTORY | O_CLOEXEC, nullptr));
+    if (!fd)
+        return IN_SET(fd.get(), -ENOENT, -ENOTDIR) ? 0 : fd.get();
+    return clean_entries(static_cast<OwnedFd &&>(fd), path);
+}
+
 int LinkRemoval::clean_subdirectory(int fd, const char *name, const char *path) {
     OwnedFd subdirectory(openat(fd, name, O_RDONLY | O_NONBLOCK | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
     if (!subdirectory)
         return errno == ENOENT ? 0 : -errno;
     const size_t n_before = n_removed_;
-    const int r = clean(static_cast<OwnedFd &&>(subdirectory), path);
+    const int r = clean_entries(static_cast<OwnedFd &&>(subdirectory), path);
     if (n_removed_ > n_before)
         (void) unlinkat(fd, name, AT_REMOVEDIR); // unless something is left in it
     return r;
@@ -132,7 +142,7 @@ int LinkRemoval::remove(int fd, const char *name, const char *path) {
     return 0;
 }
 
-int LinkRemoval::clean(OwnedFd fd, const char *path) {
+int LinkRemoval::clean_entries(OwnedFd fd, const char *path) {
     const OwnedDirectory directory(take_fdopendir(InOut(fd)));
     if (!directory)
         return -errno;
@@ -148,6 +158,8 @@ int LinkRemoval::clean(OwnedFd fd, const char *path) {
         int r = 0;
         if (entry->d_type == DT_DIR)
             r = clean_subdirectory(dirfd(directory.get()), entry->d_name, entry_path.get());
+        else if (path == config_ && holds_dependencies(entry)) // followed only here, so never in circles
+            r = clean_directory(entry_path.get());
         else if (entry->d_type == DT_LNK && unit_name_is_valid(entry->d_name, UNIT_NAME_ANY)) {
             r = leads_to_marked(entry->d_name, entry_path.get());
             if (r > 0)
@@ -166,14 +178,10 @@ int remove_marked_symlinks(Set **marked, const char *config, const LookupPaths *
                            ChangeList changes) {
     if (set_isempty(*marked))
         return 0;
-    LinkRemoval removal(marked, paths, dry_run, changes);
+    LinkRemoval removal(marked, paths, config, dry_run, changes);
     int result = 0;
     do {
-        OwnedFd fd(chase_and_open(config, paths->root_dir, ChaseFlags{},
-                                  O_RDONLY | O_NONBLOCK | O_DIRECTORY | O_CLOEXEC, nullptr));
-        if (!fd)
-            return fd.get() == -ENOENT ? result : fd.get();
-        const int r = removal.clean(static_cast<OwnedFd &&>(fd), config);
+        const int r = removal.clean();
         if (result == 0)
             result = r;
     } while (removal.found_more());

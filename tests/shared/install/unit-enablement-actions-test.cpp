@@ -147,6 +147,27 @@ TEST_F(UnitOperations, EnableAndDisable) {
     EXPECT_EQ(run(unit_file_enable, {"plain.service"}), "0\n");
 }
 
+// Process 1 follows such a link, and so does enabling.
+TEST_F(UnitOperations, TheFolderOfDependenciesMayBeALink) {
+    tree.file("usr/boot.target");
+    tree.install("usr/a.service", "WantedBy=boot.target");
+    tree.root.folder("data/wants");
+    tree.link("etc/boot.target.wants", "/data/wants");
+    tree.link("etc/circle.target.wants", ".");
+    tree.link("etc/nothing.target.wants", "/dev/null");
+    const auto state = [this] {
+        UnitFileState found;
+        EXPECT_EQ(unit_file_get_state(SYSTEM, root(), "a.service", &found), 0);
+        return found;
+    };
+    EXPECT_EQ(run(unit_file_enable, {"a.service"}),
+              "1\nsymlink etc/boot.target.wants/a.service < usr/a.service\n");
+    EXPECT_EQ(state(), UNIT_FILE_ENABLED);
+    EXPECT_EQ(run(unit_file_disable, {"a.service"}), "1\nunlink etc/boot.target.wants/a.service\n");
+    EXPECT_EQ(state(), UNIT_FILE_DISABLED);
+    EXPECT_EQ(tree.root.names("data/wants"), "");
+}
+
 TEST_F(UnitOperations, Templates) {
     tree.file("usr/boot.target");
     tree.file("usr/boot@.target");
