@@ -293,15 +293,16 @@ int load_env_file(FILE *f, const char *fname, char ***ret) {
 }
 
 int load_env_file_pairs(FILE *f, const char *fname, char ***ret) {
-    OwnedStrings pairs;
-    TRY(read_assignments(f, fname, [&](const Assignment &assignment) {
-        const char *value = or_empty(assignment.value);
-        for (size_t i = 0; pairs && pairs[i]; i += 2)
-            if (streq(pairs[i], assignment.key))
-                return free_and_strdup(&pairs[i + 1], value);
-        OwnedString key_copy = TRY_NEW(copy_text(assignment.key)), value_copy = TRY_NEW(copy_text(value));
-        return strv_consume_pair(InOut(pairs), key_copy.release(), value_copy.release());
-    }));
+    OwnedStrings all, pairs;
+    TRY(load_env_file(f, fname, Out(all)));
+    size_t n = 0;
+    for (const char *assignment : each_string(all)) {
+        const char *end = strchr(assignment, '=');
+        OwnedString key = TRY_NEW(OwnedString(strndup(assignment, static_cast<size_t>(end - assignment)))),
+                    value = TRY_NEW(copy_text(end + 1));
+        TRY(strv_consume_with_size(InOut(pairs), &n, key.release()));
+        TRY(strv_consume_with_size(InOut(pairs), &n, value.release()));
+    }
     *ret = pairs.release();
     return 0;
 }
