@@ -144,7 +144,9 @@ int id128_read_fd(int fd, Id128Format format, cv_id128_t *ret) {
 
 int id128_read_at(int dir_fd, const char *path, Id128Format format, cv_id128_t *ret) {
     check(path);
-    const OwnedFd fd(TRY(xopenat(dir_fd, path, O_RDONLY | O_CLOEXEC | O_NOCTTY, XOpenFlags{}, 0)));
+    // A FIFO in the place of such a file holds nobody up.
+    const OwnedFd fd(
+        TRY(xopenat(dir_fd, path, O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, XOpenFlags{}, 0)));
     return id128_read_fd(fd.get(), format, ret);
 }
 
@@ -163,8 +165,8 @@ int id128_write_fd(int fd, Id128Format format, cv_id128_t id) {
 
 int id128_write_at(int dir_fd, const char *path, Id128Format format, cv_id128_t id) {
     check(path);
-    const OwnedFd fd(
-        TRY(xopenat(dir_fd, path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOCTTY, XOpenFlags{}, 0444)));
+    const OwnedFd fd(TRY(xopenat(
+        dir_fd, path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, XOpenFlags{}, 0444)));
     return id128_write_fd(fd.get(), format, id);
 }
 

@@ -69,8 +69,10 @@ int read_etc_hostname_stream(FILE *f, char **ret) {
 }
 
 int read_etc_hostname(const char *path, char **ret) {
-    const OwnedStream f(fopen(path ? path : "/etc/hostname", "re"));
-    return f ? read_etc_hostname_stream(f.get(), ret) : -errno;
+    OwnedStream f; // a FIFO there holds nobody up
+    TRY(xfopenat_full(AT_FDCWD, path ? path : "/etc/hostname", "re", O_NONBLOCK | O_NOCTTY, StreamOpenFlags{},
+                      nullptr, Out(f)));
+    return read_etc_hostname_stream(f.get(), ret);
 }
 
 int hostname_update_source_hint(const char *hostname, HostnameSource source) {

@@ -57,7 +57,9 @@ static int load_from_file(LocaleContext *c) {
 
     locale_context_clear(c);
     c->parsed = status;
-    const int r = parse_env_file_fd(fd.get(), LOCALE_CONF, EACH_KEY("", c->locale));
+    const int r = S_ISFIFO(status.st_mode) // which would hold the caller up
+                      ? -EBADFD
+                      : parse_env_file_fd(fd.get(), LOCALE_CONF, EACH_KEY("", c->locale));
     return r < 0 ? log_debug_errno(r, "Failed to read " LOCALE_CONF ": %m") : 1;
 }
 

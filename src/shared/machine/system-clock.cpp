@@ -37,9 +37,11 @@ int clock_set_hwclock(const struct tm *tm) {
 }
 
 int clock_is_localtime(const char *adjtime_path) {
-    const OwnedStream f(fopen(adjtime_path ? adjtime_path : "/etc/adjtime", "re"));
-    if (!f)
-        return errno == ENOENT ? 0 : -errno;
+    OwnedStream f; // a FIFO there holds nobody up
+    const int r = xfopenat_full(AT_FDCWD, adjtime_path ? adjtime_path : "/etc/adjtime", "re",
+                                O_NONBLOCK | O_NOCTTY, StreamOpenFlags{}, nullptr, Out(f));
+    if (r < 0)
+        return r == -ENOENT ? 0 : r;
     OwnedString line;
     for (int i = 0; i < 3; i++)
         if (TRY(read_line(f.get(), LONG_LINE_MAX, Out(line))) == 0)

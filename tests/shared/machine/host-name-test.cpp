@@ -2,6 +2,9 @@
 
 #include "basic/io/streams.h"
 #include "fundamental/memory-blocks.h"
+#include "libcorvane/cv-id128/identifier.h"
+#include "shared/machine/locale-settings.h"
+#include "shared/machine/system-clock.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
@@ -9,6 +12,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <string.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -54,6 +58,20 @@ TEST(HostName, ComesFromTheFirstSourceThatHasOne) {
             }
         });
     }
+}
+
+// Process 1 reads them before anybody could write to one.
+TEST(FilesAtBoot, MayBePipesWithoutAWriter) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/etc"}}, [] {
+        for (const char *file : {"/etc/hostname", "/etc/machine-id", "/etc/adjtime", "/etc/locale.conf"})
+            ASSERT_EQ(mkfifo(file, 0644), 0);
+        OwnedString name;
+        EXPECT_EQ(read_etc_hostname(nullptr, Out(name)), -ENOENT);
+        EXPECT_EQ(cv_id128_get_machine(nullptr), -ENOMEDIUM);
+        EXPECT_EQ(clock_is_localtime(nullptr), 0);
+        LocaleContext locale = {};
+        EXPECT_EQ(locale_context_load(&locale, LOCALE_FROM_CONF), -EBADFD);
+    });
 }
 
 TEST(HostName, IsShortenedUntilItFits) {
