@@ -134,8 +134,10 @@ std::vector<KernelRange> find_code(const ElfFile &kernel) {
             ranges.back().size = round_up(end, PAGE) - ranges.back().offset;
         } else if (section.sh_flags & SHF_WRITE) {
             writable_end = end;
-            if (!ranges.empty() && ranges.back().offset + ranges.back().size > start)
-                ranges.back().size = round_down(start, PAGE) - ranges.back().offset;
+            if (!ranges.empty() && ranges.back().offset + ranges.back().size > start) {
+                KernelRange &code = ranges.back(); // which may lie between data of the same page
+                code.size = std::max(round_down(start, PAGE), code.offset) - code.offset;
+            }
         }
         in_code = section.sh_flags & SHF_EXECINSTR;
     }

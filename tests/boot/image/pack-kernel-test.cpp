@@ -38,4 +38,26 @@ TEST(PackKernel, RefusesWhatCannotStart) {
     EXPECT_NE(refusal_of(stripped).find("link it with --emit-relocs"), std::string::npos);
 }
 
+// Whole pages of code are protected. A page that also holds data isn't, and must not become a range without
+// end.
+TEST(PackKernel, ProtectsNothingThatIsWrittenTo) {
+    const ScratchFolder folder;
+    folder.file("kernel.S", ".data\n .quad start\n"
+                            ".section .shared, \"ax\"\n start: ret\n"
+                            ".section .more, \"aw\"\n .quad 2\n"
+                            ".text\n ret\n");
+    folder.file("kernel.lds", "PHDRS { all PT_LOAD FLAGS(7); } SECTIONS { . = 0xffffffff81000000;\n"
+                              ".data : AT(ADDR(.data) - 0xffffffff80000000) { *(.data) } :all\n"
+                              ".shared : { *(.shared) } .more : { *(.more) }\n"
+                              ". = ALIGN(4096); .text : { *(.text) } }");
+    ASSERT_EQ(
+        system(("cd " + folder.path() +
+                " && as -o kernel.o kernel.S && ld -z max-page-size=0x200000 --no-warn-rwx-segments "
+                "--emit-relocs -T kernel.lds -o kernel kernel.o && " PACK_KERNEL " kernel payload facts")
+                   .c_str()),
+        0);
+    const std::string facts = text_of_file(folder.path("facts"));
+    EXPECT_NE(facts.find("{{0x1000, 0x1000}, {0x1000, 0x0}}"), std::string::npos) << facts;
+}
+
 } // namespace
