@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <libintl.h>
+#include <ranges>
 
 namespace {
 
@@ -53,6 +54,7 @@ public:
 
 private:
     void show_function(Function *function);
+    int64_t first_metrics(Function *function) const;
     int64_t show_instruction(Function *function, DbeInstr *instruction, uint64_t start, uint64_t end);
     void show_branch_target(DbeInstr *instruction, const char *text);
     void show_source_up_to(int last_line, bool with_markers);
@@ -66,6 +68,7 @@ private:
     ByOffset<target_info_t> targets_;
     ByOffset<memop_info_t> operations_;
     Vector<Function *> functions_;
+    bool by_address_ = true; // whether they lie in this order, too
 };
 
 void Module::Disassembly::choose(Function *function, bool function_only) {
@@ -85,6 +88,9 @@ void Module::Disassembly::choose(Function *function, bool function_only) {
             functions_.append(candidate);
     }
     functions_.sort([](Function *const *a, Function *const *b, void *) { return func_cmp(a, b); }, nullptr);
+    by_address_ =
+        std::is_sorted(functions_.begin(), functions_.end(),
+                       [](const Function *a, const Function *b) { return a->img_offset < b->img_offset; });
 }
 
 void Module::Disassembly::show() {
@@ -97,7 +103,20 @@ void Module::Disassembly::show() {
     finish_source();
 }
 
+// Where a function's metrics begin.
+int64_t Module::Disassembly::first_metrics(Function *function) const {
+    const DbeInstr *start = function->find_dbeinstr(DbeInstr::PLAIN, 0);
+    const auto lies_before = [&](int64_t index) {
+        const auto *measured = static_cast<DbeInstr *>(module_.instruction_metrics_->fetch(index)->obj);
+        return measured->function != function && measured->pc_cmp(start) < 0;
+    };
+    const auto all = std::views::iota(int64_t{0}, module_.instruction_metrics_->size());
+    return *std::ranges::partition_point(all, lies_before);
+}
+
 void Module::Disassembly::show_function(Function *function) {
+    if (!by_address_) // the order of the metrics
+        module_.next_instruction_ = first_metrics(function);
     const uint64_t start =
         module_.debug_info ? module_.debug_info->mapOffsetToAddress(function->img_offset) : 0;
     const uint64_t end = start + static_cast<uint64_t>(function->size);

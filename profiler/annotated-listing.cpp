@@ -144,11 +144,15 @@ void Module::init_line() {
         next_marker_--;
 }
 
-const HistItem *Module::next_line() const { return item_at<const HistItem>(line_metrics_, next_line_); }
-HistItem *Module::next_instruction() const {
+const Hist_data::HistItem *Module::next_line() const {
+    return item_at<const HistItem>(line_metrics_, next_line_);
+}
+Hist_data::HistItem *Module::next_instruction() const {
     return item_at<HistItem>(instruction_metrics_, next_instruction_);
 }
-HistItem *Module::next_marker() const { return item_at<HistItem>(instruction_metrics_, next_marker_); }
+Hist_data::HistItem *Module::next_marker() const {
+    return item_at<HistItem>(instruction_metrics_, next_marker_);
+}
 
 void Module::add_text(Histable *object, Anno_Types kind, const char *text) {
     HistItem *item = listing_->new_hist_item(object, kind, zeros_.get());

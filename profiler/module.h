@@ -7,6 +7,8 @@
 
 class Module : public HistableFile {
 public:
+    using HistItem = Hist_data::HistItem;
+
     // The kinds of listing lines.
     enum Anno_Types {
         ANNO_SRC_IN_SCOPE = 1,

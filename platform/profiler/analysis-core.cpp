@@ -203,7 +203,7 @@ void MetricList::print_metric_list(FILE *out) const {
         fprintf(out, "%s (%d)\n", metric.name, metric.subtype);
 }
 
-HistItem::HistItem(Histable *object, int kind, const TValue *values, int count)
+Hist_data::HistItem::HistItem(Histable *object, int kind, const TValue *values, int count)
     : obj(object), type(kind), value(new TValue[static_cast<size_t>(count)]), count_(count) {
     for (int i = 0; i < count; i++) {
         value[i] = values[i];
@@ -212,14 +212,14 @@ HistItem::HistItem(Histable *object, int kind, const TValue *values, int count)
     }
 }
 
-HistItem::~HistItem() {
+Hist_data::HistItem::~HistItem() {
     for (int i = 0; i < count_; i++)
         if (value[i].tag == VT_LABEL)
             free(value[i].l);
     delete[] value;
 }
 
-void HistItem::set_label(int column, const char *text) {
+void Hist_data::HistItem::set_label(int column, const char *text) {
     if (value[column].tag == VT_LABEL)
         free(value[column].l);
     value[column].tag = VT_LABEL;
@@ -237,7 +237,7 @@ Hist_data::~Hist_data() {
     delete metrics_;
 }
 
-HistItem *Hist_data::new_hist_item(Histable *object, int kind, const TValue *values) {
+Hist_data::HistItem *Hist_data::new_hist_item(Histable *object, int kind, const TValue *values) {
     return new HistItem(object, kind, values, metrics_->size());
 }
 

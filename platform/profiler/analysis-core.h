@@ -10,7 +10,6 @@
 
 class DbeLine;
 class Function;
-class HistItem;
 class LoadObject;
 class Module;
 class SourceFile;
@@ -321,24 +320,24 @@ private:
     Vector<Metric> metrics_;
 };
 
-class HistItem {
-public:
-    HistItem(Histable *object, int kind, const TValue *values, int count);
-    HistItem(const HistItem &) = delete;
-    ~HistItem();
-    void set_label(int column, const char *text); // a copy
-
-    Histable *obj;
-    int type;
-    TValue *value;
-
-private:
-    int count_;
-};
-
 // A table with one item for each object and one value for each metric. It owns its metric list.
 class Hist_data {
 public:
+    class HistItem {
+    public:
+        HistItem(Histable *object, int kind, const TValue *values, int count);
+        HistItem(const HistItem &) = delete;
+        ~HistItem();
+        void set_label(int column, const char *text); // a copy
+
+        Histable *obj;
+        int type;
+        TValue *value;
+
+    private:
+        int count_;
+    };
+
     enum Mode { ALL, CALLERS, CALLEES, SELF, MODL };
 
     Hist_data(MetricList *metrics, Histable::Type type, Mode mode, bool in_view);

@@ -171,7 +171,7 @@ protected:
             return std::string("error: ") + view_.error.get();
         std::string text = "\n";
         for (int i = 0; i < data->size(); i++) {
-            const HistItem &item = *data->fetch(i);
+            const Hist_data::HistItem &item = *data->fetch(i);
             char start[64];
             snprintf(start, sizeof start, "%d %2d %2d%s|", item.type, item.value[1].i, (int) item.value[2].ll,
                      std::count(marked_->begin(), marked_->end(), i) ? "!" : " ");
@@ -302,6 +302,25 @@ TEST_F(ModuleTest, AnnotatedDisassembly) {
 1  0  0 |void finish() {}
 6  0  0 |<Function: inline_max, instructions from source file max.h>
 3  0  4 |  400300: cmp %eax, %ecx
+)");
+}
+
+// An optimising compiler puts functions in another order than their author.
+TEST_F(ModuleTest, MetricsStayWithInstructionsWhereverTheirFunctionLies) {
+    Function *first = add_function("first", 0x300, 8, 1), *second = add_function("second", 0x100, 8, 3),
+             *third = add_function("third", 0x200, 8, 5);
+    int value = 0;
+    for (Function *function : {second, third, first})
+        for (const uint64_t offset : {0, 4})
+            view_.instructions.emplace_back(add_instruction(function, offset, function->line_first, "nop"),
+                                            ++value);
+    EXPECT_EQ(listing({.type = Histable::INSTR}), R"(
+3  5  0!|  400300: nop
+3  6  0!|  400304: nop
+3  1  0 |  400100: nop
+3  2  0 |  400104: nop
+3  3  0 |  400200: nop
+3  4  0 |  400204: nop
 )");
 }
 
