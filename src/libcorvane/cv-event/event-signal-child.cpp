@@ -7,6 +7,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-event/event-source.h"
 
+#include <bit>
 #include <pthread.h>
 #include <sys/epoll.h>
 #include <sys/syscall.h>
@@ -92,6 +93,17 @@ void event_gc_signal_data(cv_event *e, int signal) {
         event_unmask_signal_data(e, d, signal);
 }
 
+// The source gives its place up. After a change of priorities another one may be waiting for its callback,
+// too; signals that were read meanwhile would be lost.
+static void leave_to_next(const cv_event *e, SignalData *d, const cv_event_source *done) {
+    d->current = nullptr;
+    for (uint64_t rest = d->signals; rest > 0 && !d->current; rest &= rest - 1) {
+        SignalSource *next = source_of_signal(e, std::countr_zero(rest) + 1);
+        if (next && next != done && next->pending && event_source_is_online(next))
+            d->current = next;
+    }
+}
+
 int signal_source_set_priority(cv_event_source *s, int64_t priority) {
     const int signal = as<SignalSource>(s)->signal;
     SignalData *old = signal_data_of(s->event, s->priority);
@@ -104,10 +116,10 @@ int signal_source_set_priority(cv_event_source *s, int64_t priority) {
         s->priority = old_priority;
         return r;
     }
-    if (old->current == s) {
-        old->current = nullptr;
-        d->current = d->current ? d->current : s;
-    }
+    if (old->current == s)
+        leave_to_next(s->event, old, s);
+    if (s->pending && event_source_is_online(s) && !d->current)
+        d->current = s;
     event_unmask_signal_data(s->event, old, signal);
     return 0;
 }
@@ -116,7 +128,7 @@ int signal_source_set_priority(cv_event_source *s, int64_t priority) {
 void signal_source_not_pending(cv_event_source *s) {
     SignalData *d = signal_data_of(s->event, s->priority);
     if (d && d->current == s)
-        d->current = nullptr;
+        leave_to_next(s->event, d, s);
 }
 
 static void unblock_signal(int signal) {

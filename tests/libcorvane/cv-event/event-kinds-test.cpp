@@ -134,6 +134,34 @@ TEST(SignalSources, StayWatchedWhenTheOthersOfTheirPriorityGo) {
     waitpid(child, nullptr, 0);
 }
 
+// Both wait for their callbacks when they come to share a priority.
+TEST(SignalSources, KeepTheirQueuesWhenPrioritiesChange) {
+    const OwnedEvent loop = new_loop();
+    std::string seen, expected;
+    OwnedEventSource sources[2], urgent; // which never comes, but makes the loop look for it each time
+    ASSERT_EQ(
+        cv_event_add_signal(loop.get(), Out(urgent), SIGUSR1 | CV_EVENT_SIGNAL_BLOCK, note_signal, &seen), 0);
+    ASSERT_EQ(cv_event_source_set_priority(urgent.get(), -1), 0);
+    for (int i = 0; i < 2; i++) {
+        const int signal = SIGRTMIN + 5 - i; // the kernel hands out lower ones first
+        ASSERT_EQ(cv_event_add_signal(loop.get(), Out(sources[i]), signal | CV_EVENT_SIGNAL_BLOCK,
+                                      note_signal, &seen),
+                  0);
+        ASSERT_EQ(cv_event_source_set_priority(sources[i].get(), i), 0);
+        for (int n = 0; n < 10; n++) {
+            raise(signal);
+            expected += std::to_string(signal) + " ";
+        }
+    }
+    ASSERT_EQ(cv_event_prepare(loop.get()), 0);
+    ASSERT_EQ(cv_event_wait(loop.get(), 0), 1);
+    ASSERT_EQ(cv_event_source_set_priority(sources[1].get(), 0), 0);
+    ASSERT_EQ(cv_event_dispatch(loop.get()), 1);
+    while (cv_event_run(loop.get(), 0) > 0)
+        ;
+    EXPECT_EQ(seen.size(), expected.size()) << seen;
+}
+
 // What was read from the kernel isn't told again, so it must have its place already.
 TEST(SignalSources, ArriveWhenMemoryIsShort) {
     for (FailingAllocation nth; nth.again();) {
