@@ -13,7 +13,6 @@ namespace {
 
 constexpr int MAX_STEPS = 1000;
 constexpr int SECOND_UNITS = static_cast<int>(USEC_PER_SEC);
-constexpr time_t QUARTER = 15 * 60; // clocks change at full quarters of an hour
 
 int days_in_month(int year, int month) {
     static constexpr int days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
@@ -29,6 +28,15 @@ int next_value(int start, int stop, int repeat, int now) {
         return INT_MAX;
     const int64_t next = start + (int64_t{now} - start + repeat - 1) / repeat * repeat;
     return next > (stop < 0 ? INT_MAX : stop) ? INT_MAX : static_cast<int>(next);
+}
+
+// When the clocks changed, to the second: between a time before that and one behind it.
+template <typename Test> time_t find_change(time_t before, time_t behind, Test is_behind) {
+    while (behind - before > 1) {
+        const time_t middle = before + (behind - before) / 2;
+        (is_behind(middle) ? behind : before) = middle;
+    }
+    return behind;
 }
 
 // A candidate passes the fields from the year to the seconds. One that doesn't match jumps to its next value,
@@ -169,10 +177,12 @@ time_t Search::shown_near(const struct tm &found, time_t seconds, time_t distanc
 // The clock never shows the candidate. Goes on with the first time behind the gap, which the C library has
 // left to either side.
 int Search::skip_gap(struct tm *shown, time_t near) {
-    const time_t wanted = timegm(&at_), distance = timegm(shown) - wanted;
-    time_t time = (near - (distance < 0 ? -distance : distance)) / QUARTER * QUARTER;
-    while (localtime_r(&time, &at_) && timegm(&at_) <= wanted)
-        time += QUARTER;
+    const time_t wanted = timegm(&at_), distance = timegm(shown) - wanted,
+                 length = distance < 0 ? -distance : distance;
+    const time_t end = find_change(near - length, near + length, [&](time_t time) {
+        return localtime_r(&time, &at_) && timegm(&at_) > wanted;
+    });
+    (void) localtime_r(&end, &at_);
     usec_ = 0;
     return 0;
 }
@@ -182,16 +192,14 @@ int Search::skip_to_season() {
     constexpr time_t day = 24 * 60 * 60;
     const auto is_wanted = [&](time_t time) { return localtime_r(&time, &at_) && at_.tm_isdst == spec_.dst; };
     at_.tm_isdst = -1;
-    time_t time = mktime(&at_) / QUARTER * QUARTER;
+    time_t time = mktime(&at_);
     const time_t limit = time + 366 * day;
     do {
         time += day;
         if (time > limit)
             return -ENOENT;
     } while (!is_wanted(time));
-    while (is_wanted(time - QUARTER))
-        time -= QUARTER;
-    (void) is_wanted(time);
+    (void) is_wanted(find_change(time - day, time, is_wanted));
     usec_ = 0;
     return 0;
 }
