@@ -348,7 +348,12 @@ static int target_consistent(const VarlinkInterface *interface, const VarlinkSym
         return 0;
     }
 
-    if (!target->name || !field->named_type || !streq(target->name, field->named_type))
+    if (!field->named_type)
+        return refuse(
+            EUCLEAN,
+            "No named type set for field '%s' in symbol '%s' but field is a named type field, refusing.",
+            name, symbol_name);
+    if (!target->name || !streq(target->name, field->named_type))
         return refuse(
             EUCLEAN,
             "Resolved symbol name and named type of field '%s' in symbol '%s' do do not match, refusing.",

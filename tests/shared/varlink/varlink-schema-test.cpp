@@ -213,6 +213,7 @@ TEST(VarlinkSchemaRead, FindsImpossibleFields) {
              {VARLINK_ERROR,
               {"f", VARLINK_FIELD_NAMED, {}, regular, nullptr, "T"},
               "No target symbol for field 'f'"},
+             {VARLINK_ERROR, {"f", VARLINK_FIELD_NAMED, {}, regular, stranger}, "No named type set"},
              {VARLINK_ERROR, {"f", VARLINK_FIELD_NAMED, {}, regular, stranger, "T"}, "do do not match"},
              {VARLINK_ERROR, {"f", VARLINK_FIELD_NAMED, {}, regular, stranger, "Other"}, "is not part of"},
          }) {
