@@ -89,8 +89,23 @@ int NestedSubvolumes::add_those_in(int fd, uint64_t subvol_id, uint64_t copy) {
         });
 }
 
-static int open_directory_in(int fd, const char *directory) {
-    return xopenat(fd, directory, OPEN_DIRECTORY | O_NOFOLLOW, {}, 0);
+static int open_directory_in(int fd, const char *name) {
+    return xopenat(fd, name, OPEN_DIRECTORY | O_NOFOLLOW, {}, 0);
+}
+
+// The directory that a nested one lies in. Its owner may have put a link into the way since the search.
+static int open_place(int fd, const Nested &nested) {
+    return is_empty(nested.directory)
+               ? open_directory_in(fd, "")
+               : chase_and_openat(fd, nested.directory, CHASE_AT_RESOLVE_IN_ROOT | CHASE_REFUSE_SYMLINKS,
+                                  OPEN_DIRECTORY, nullptr);
+}
+
+// -ESTALE: another one has its name now.
+static int verify_subvolume(int fd, uint64_t id) {
+    uint64_t found;
+    TRY(btrfs_subvol_get_id_fd(fd, &found));
+    return found == id && btrfs_is_subvol_at(fd, "") > 0 ? 0 : -ESTALE;
 }
 
 // From the top of a subvolume to that of the outer one. -ESTALE: somebody moved it meanwhile.
@@ -98,9 +113,8 @@ static int open_outer(int fd, const char *directory, uint64_t id) {
     OwnedFd outer(TRY(open_directory_in(fd, "..")));
     for (const char *rest = directory; *(rest += strspn(rest, "/")); rest += strcspn(rest, "/"))
         outer.reset(TRY(open_directory_in(outer.get(), "..")));
-    uint64_t found;
-    TRY(btrfs_subvol_get_id_fd(outer.get(), &found));
-    return found == id && btrfs_is_subvol_at(outer.get(), "") > 0 ? outer.release() : -ESTALE;
+    TRY(verify_subvolume(outer.get(), id));
+    return outer.release();
 }
 
 // ---- Snapshots ----
@@ -146,9 +160,10 @@ static int make_snapshot(int old_fd, int dir_fd, const char *name, bool read_onl
 
 // Replaces the empty directory that a snapshot holds where a subvolume was, and goes on inside of both.
 static int enter_nested(Nested &nested, OwnedFd &old, OwnedFd &copy, bool with_quota) {
-    const OwnedFd old_directory(TRY(open_directory_in(old.get(), nested.directory))),
-        directory(TRY(open_directory_in(copy.get(), nested.directory)));
+    const OwnedFd old_directory(TRY(open_place(old.get(), nested))),
+        directory(TRY(open_place(copy.get(), nested)));
     OwnedFd inner(TRY(open_directory_in(old_directory.get(), nested.name)));
+    TRY(verify_subvolume(inner.get(), nested.id));
     if (unlinkat(directory.get(), nested.name, AT_REMOVEDIR) < 0)
         return -errno;
     TRY(make_snapshot(inner.get(), directory.get(), nested.name, false));
@@ -288,17 +303,11 @@ static int destroy(int dir_fd, const char *name, uint64_t id) {
     return 0;
 }
 
-// -ENOTEMPTY: there are others in it. It is open then, and no longer read-only.
-static int destroy_or_enter(int dir_fd, const char *name, bool recursive, OwnedFd &ret_fd, uint64_t *ret_id) {
-    OwnedFd fd(TRY(open_directory_in(dir_fd, name)));
-    if (TRY(btrfs_is_subvol_at(fd.get(), "")) == 0)
-        return -ENOTTY;
-    TRY(btrfs_subvol_get_id_fd(fd.get(), ret_id));
-    const int r = destroy(dir_fd, name, *ret_id);
-    if (r == -ENOTEMPTY && recursive) {
-        TRY(btrfs_subvol_set_read_only_at(fd.get(), "", false));
-        ret_fd = static_cast<OwnedFd &&>(fd);
-    }
+// -ENOTEMPTY: there are others in it, which is no longer read-only then.
+static int destroy_or_open_up(int dir_fd, const char *name, int fd, uint64_t id) {
+    const int r = destroy(dir_fd, name, id);
+    if (r == -ENOTEMPTY)
+        TRY(btrfs_subvol_set_read_only_at(fd, "", false));
     return r;
 }
 
@@ -308,12 +317,13 @@ static int remove_all_nested(OwnedFd top, uint64_t id) {
     while (Nested *nested = left.last()) {
         if (nested->entered) // and nothing is left in it
             top.reset(TRY(open_outer(top.get(), nested->directory, nested->outer)));
-        const OwnedFd directory(TRY(open_directory_in(top.get(), nested->directory)));
-        const int r = nested->entered
-                          ? destroy(directory.get(), nested->name, nested->id)
-                          : destroy_or_enter(directory.get(), nested->name, true, top, &nested->id);
+        const OwnedFd directory(TRY(open_place(top.get(), *nested)));
+        OwnedFd fd(TRY(open_directory_in(directory.get(), nested->name)));
+        TRY(verify_subvolume(fd.get(), nested->id));
+        const int r = destroy_or_open_up(directory.get(), nested->name, fd.get(), nested->id);
         if (r == -ENOTEMPTY && !nested->entered) {
             nested->entered = true;
+            top = static_cast<OwnedFd &&>(fd);
             TRY(left.add_those_in(top.get(), nested->id));
             continue;
         }
@@ -324,10 +334,15 @@ static int remove_all_nested(OwnedFd top, uint64_t id) {
 }
 
 static int remove_subvolume(int dir_fd, const char *name, BtrfsRemoveFlags flags) {
-    OwnedFd fd;
+    OwnedFd fd(TRY(open_directory_in(dir_fd, name)));
+    if (TRY(btrfs_is_subvol_at(fd.get(), "")) == 0)
+        return -ENOTTY;
     uint64_t id;
-    const int r = destroy_or_enter(dir_fd, name, flags & BTRFS_REMOVE_RECURSIVE, fd, &id);
-    if (!fd)
+    TRY(btrfs_subvol_get_id_fd(fd.get(), &id));
+    if (!(flags & BTRFS_REMOVE_RECURSIVE))
+        return destroy(dir_fd, name, id);
+    const int r = destroy_or_open_up(dir_fd, name, fd.get(), id);
+    if (r != -ENOTEMPTY)
         return r;
     TRY(remove_all_nested(static_cast<OwnedFd &&>(fd), id));
     return destroy(dir_fd, name, id);

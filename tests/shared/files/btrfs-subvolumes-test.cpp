@@ -12,6 +12,7 @@
 #include "tests/support/file-system-image.h"
 #include "tests/support/isolated-case.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -21,6 +22,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -122,6 +124,40 @@ TEST(BtrfsSubvolumes, AreCopiedAndRemovedWithThoseInside) {
         ASSERT_EQ(snapshot(top + "/a", top + "/tree/a", all), 0);
         EXPECT_EQ(rm_rf_at(fd, "tree", REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES), 0);
         EXPECT_FALSE(exists(top + "/tree"));
+    });
+}
+
+// Whoever owns the tree exchanges a directory for a link to other people's subvolumes, over and over.
+TEST(BtrfsSubvolumes, AreOnlyThoseThatWereFound) {
+    on_btrfs([](const std::string &top, int fd) {
+        mkdir((top + "/machines").c_str(), 0755);
+        ASSERT_EQ(btrfs_subvol_make(fd, "machines/customer"), 0);
+        std::ofstream(top + "/machines/customer/secret") << "text";
+        std::atomic<bool> ends = false;
+        std::thread enemy([&] {
+            while (!ends)
+                renameat2(fd, "own/x", fd, "own/link", RENAME_EXCHANGE);
+        });
+        for (int i = 0; i < 300; i++) {
+            ASSERT_EQ(btrfs_subvol_make(fd, "own"), 0);
+            ASSERT_EQ(symlink("../machines", (top + "/own/link").c_str()), 0);
+            mkdir((top + "/own/x").c_str(), 0755);
+            while (btrfs_subvol_make(fd, "own/x/customer") == -EEXIST)
+                ;
+            if (i % 2 == 0) {
+                (void) snapshot(top + "/own", top + "/copy", BTRFS_SNAPSHOT_RECURSIVE);
+                std::error_code missing;
+                for (const auto &entry :
+                     std::filesystem::recursive_directory_iterator(top + "/copy", missing))
+                    EXPECT_TRUE(entry.path().filename() != "secret");
+                (void) btrfs_subvol_remove_at(fd, "copy", BTRFS_REMOVE_RECURSIVE);
+            }
+            while (btrfs_subvol_remove_at(fd, "own", BTRFS_REMOVE_RECURSIVE) < 0)
+                ASSERT_TRUE(exists(top + "/machines/customer/secret")) << i;
+        }
+        ends = true;
+        enemy.join();
+        EXPECT_TRUE(exists(top + "/machines/customer/secret"));
     });
 }
 
