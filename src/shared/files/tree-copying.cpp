@@ -120,7 +120,7 @@ struct Leaf {
     template <typename Creation> int make(mode_t mode, const Creation &create) const;
     int skip(int error, const char *kind) const;
     int own_by_name() const;
-    int copy_regular(copy_progress_bytes_t progress, void *userdata) const;
+    int copy_regular(int source, copy_progress_bytes_t progress, void *userdata) const;
     int copy_symlink() const;
     int copy_node(const char *kind) const;
 };
@@ -143,25 +143,25 @@ int Leaf::skip(int error, const char *kind) const {
 
 int Leaf::own_by_name() const {
     const OwnedFd copy(openat(dt, to, O_PATH | O_CLOEXEC | O_NOFOLLOW));
-    if (!copy)
+    struct stat made;
+    if (!copy || fstat(copy.get(), &made) < 0)
         return -errno;
+    if (((made.st_mode ^ st->st_mode) & S_IFMT) != 0) // somebody else's file isn't to be given away
+        return -ESTALE;
     const int r = own(copy.get(), st, uid, gid);
     (void) futimens_opath(copy.get(), times);
     return r;
 }
 
-int Leaf::copy_regular(copy_progress_bytes_t progress, void *userdata) const {
-    const OwnedFd source(openat(df, from, O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW));
-    if (!source)
-        return -errno;
+int Leaf::copy_regular(int source, copy_progress_bytes_t progress, void *userdata) const {
     OwnedFd target(TRY(make(S_IFREG, [&] {
         return openat(dt, to, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW,
                       st->st_mode & S_IRWXU);
     })));
     OnExit remove_half([&] { (void) unlinkat(dt, to, 0); });
-    TRY(copy_bytes_full(source.get(), target.get(), UINT64_MAX, flags, nullptr, nullptr, progress, userdata));
+    TRY(copy_bytes_full(source, target.get(), UINT64_MAX, flags, nullptr, nullptr, progress, userdata));
     const int r = own(target.get(), st, uid, gid);
-    (void) copy_xattr(source.get(), nullptr, target.get(), nullptr, flags);
+    (void) copy_xattr(source, nullptr, target.get(), nullptr, flags);
     (void) futimens(target.get(), times);
     if (flags & COPY_FSYNC && fsync(target.get()) < 0)
         return -errno;
@@ -191,6 +191,17 @@ int Leaf::copy_node(const char *kind) const {
 int fd_copy_leaf(int df, const char *from, const struct stat *st, int dt, const char *to, uid_t override_uid,
                  gid_t override_gid, CopyFlags copy_flags, HardlinkContext *hardlinks,
                  copy_progress_bytes_t progress, void *userdata) {
+    // Whoever owns the directory may exchange the file meanwhile. The one that is read says who may have its
+    // copy.
+    OwnedFd source;
+    struct stat opened;
+    if (S_ISREG(st->st_mode)) {
+        source.reset(openat(df, from, O_RDONLY | O_NONBLOCK | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW));
+        if (!source || fstat(source.get(), &opened) < 0)
+            return -errno;
+        TRY(stat_verify_regular(&opened));
+        st = &opened;
+    }
     const Leaf leaf{df,
                     from,
                     st,
@@ -206,7 +217,7 @@ int fd_copy_leaf(int df, const char *from, const struct stat *st, int dt, const 
         return 0;
     int r;
     if (S_ISREG(st->st_mode))
-        r = leaf.copy_regular(progress, userdata);
+        r = leaf.copy_regular(source.get(), progress, userdata);
     else if (S_ISFIFO(st->st_mode))
         r = leaf.copy_node("fifo");
     else if (S_ISCHR(st->st_mode) || S_ISBLK(st->st_mode) || S_ISSOCK(st->st_mode))
@@ -283,7 +294,7 @@ int TreeCopy::copy(int df, const char *from, const struct stat *st, int dt, cons
     if (r != -EEXIST || !(flags & COPY_REPLACE) || fstatat(dt, to, &existing, AT_SYMLINK_NOFOLLOW) < 0 ||
         S_ISDIR(existing.st_mode) || stat_inode_same(&existing, st)) // else the source itself might go
         return r;
-    OwnedString temporary; // the old one stays until the new one is whole
+    OwnedString temporary; // the disk may be full: the old one stays until the new one is whole
     TRY(tempfn_random(to, nullptr, Out(temporary)));
     TRY(copy_as(temporary.get()));
     if (renameat(dt, temporary.get(), dt, to) >= 0)
@@ -360,6 +371,10 @@ int TreeCopy::copy_directory(int df, const char *from, const struct stat *st, in
         return -ENAMETOOLONG;
     OwnedDirectory source;
     TRY(open_source(df, from, source));
+    struct stat opened; // as with files
+    if (fstat(dirfd(source.get()), &opened) < 0)
+        return -errno;
+    st = &opened;
     HardlinkStore store;
     if (!hardlinks && flags & COPY_HARDLINKS) {
         TRY(store.set_up(dt, to));

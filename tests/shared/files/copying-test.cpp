@@ -9,11 +9,14 @@
 #include "tests/support/failing-calls.h"
 #include "tests/support/isolated-case.h"
 
+#include <atomic>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/xattr.h>
+#include <thread>
 #include <unistd.h>
 
 class Copying : public testing::Test {
@@ -233,6 +236,53 @@ TEST_F(Copying, FilesAppearWholeOrNotAtAll) {
         EXPECT_EQ(copy(COPY_REPLACE), -EIO);
     });
     EXPECT_EQ(text_of("b"), "new");
+}
+
+TEST_F(Copying, TheOldFileStaysUntilTheNewOneIsWhole) {
+    for (const char *name : {"a", "b"})
+        ASSERT_EQ(mkdir(path(name).c_str(), 0700), 0);
+    write_text("a/file", "new");
+    write_text("b/file", "old");
+    const auto copy = [&](copy_progress_bytes_t progress) {
+        return copy_tree_at_full(AT_FDCWD, path("a").c_str(), AT_FDCWD, path("b").c_str(), UID_INVALID,
+                                 GID_INVALID, COPY_REPLACE | COPY_MERGE, nullptr, nullptr, nullptr, progress,
+                                 nullptr);
+    };
+    EXPECT_EQ(copy([](uint64_t, void *) { return -ENOSPC; }), -ENOSPC);
+    EXPECT_EQ(text_of("b/file"), "old");
+    EXPECT_EQ(copy(nullptr), 0);
+    EXPECT_EQ(text_of("b/file"), "new");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("b")), {}), 1);
+}
+
+// Whoever owns the directory gives the name to one file after the other while root copies it.
+TEST_F(Copying, WhatIsReadDecidesWhoMayReadTheCopy) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to give files away";
+    ASSERT_EQ(mkdir(path("a").c_str(), 0755), 0);
+    write_text("a/mine", "mine");
+    write_text("a/secret", "secret");
+    ASSERT_EQ(chown(path("a/mine").c_str(), 1234, 1234), 0);
+    ASSERT_EQ(chmod(path("a/secret").c_str(), 0600), 0);
+    ASSERT_EQ(mkfifo(path("a/fifo").c_str(), 0600), 0);
+    std::atomic<bool> ends = false;
+    std::thread enemy([&] {
+        for (const char *other = "a/secret"; !ends; other = streq(other, "a/fifo") ? "a/secret" : "a/fifo")
+            for (int i = 0; i < 2; i++)
+                renameat2(AT_FDCWD, path("a/mine").c_str(), AT_FDCWD, path(other).c_str(), RENAME_EXCHANGE);
+    });
+    for (int i = 0; i < 500; i++) {
+        (void) copy_tree("a", "b", {});
+        for (const char *name : {"b/mine", "b/secret", "b/fifo"}) {
+            struct stat status;
+            if (lstat(path(name).c_str(), &status) < 0 || !S_ISREG(status.st_mode))
+                continue;
+            EXPECT_EQ(status.st_uid, text_of(name) == "secret" ? 0u : 1234u);
+        }
+        EXPECT_EQ(rm_rf_at(AT_FDCWD, path("b").c_str(), REMOVE_TOP | REMOVE_ON_DISK), 0);
+    }
+    ends = true;
+    enemy.join();
 }
 
 TEST_F(Copying, AnotherOwnersRightsAreNotCopied) {
