@@ -1,16 +1,16 @@
 #include "shared/files/tree-ownership.h"
 
-#include "basic/files/directory-entries.h"
+#include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/ownership.h"
 #include "basic/files/proc-descriptor.h"
+#include "basic/files/tree-walk.h"
 #include "basic/io/descriptor.h"
-#include "basic/io/streams.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
+#include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
-#include "fundamental/text-basics.h"
 
 #include <initializer_list>
 #include <sys/stat.h>
@@ -18,6 +18,7 @@
 #include <unistd.h>
 
 namespace {
+
 struct Change {
     uid_t uid;
     gid_t gid;
@@ -27,9 +28,39 @@ struct Change {
         return (!uid_is_valid(uid) || status.st_uid == uid) && (!gid_is_valid(gid) || status.st_gid == gid);
     }
     int apply(int fd, const struct stat &status) const;
-    int walk(OwnedFd directory, const struct stat &status) const;
     int start(OwnedFd top) const;
 };
+
+// A directory whose entries are being changed.
+struct Level {
+    DirectoryEntries *entries;
+    size_t next;
+    struct stat status;
+};
+
+// The old owner chose the depth of the tree: it takes neither stack nor descriptors, for the way back is
+// "..".
+class Walk {
+public:
+    explicit Walk(const Change &change) : change_(change) {}
+    ~Walk() {
+        while (n_ > 0)
+            free(levels_[--n_].entries);
+        free(levels_);
+    }
+    int run(OwnedFd top, const struct stat &status);
+
+private:
+    int enter(OwnedFd directory, const struct stat &status);
+    int leave();
+    int change_entry(const char *name);
+
+    const Change &change_;
+    OwnedFd fd_; // of the last level
+    Level *levels_ = nullptr;
+    size_t n_ = 0;
+};
+
 } // namespace
 
 int Change::apply(int fd, const struct stat &status) const {
@@ -43,26 +74,52 @@ int Change::apply(int fd, const struct stat &status) const {
     return fchmod_and_chown_with_fallback(fd, nullptr, mode, uid, gid);
 }
 
+int Walk::enter(OwnedFd directory, const struct stat &status) {
+    OwnedBlock<DirectoryEntries> entries;
+    TRY(readdir_all(directory.get(), {}, Out(entries)));
+    if (!greedy_append(levels_, n_, Level{entries.get(), 0, status}))
+        return -ENOMEM;
+    (void) entries.release();
+    fd_ = static_cast<OwnedFd &&>(directory);
+    return 0;
+}
+
 // Directories come after what is in them: a walk that was cut short starts again next time.
-int Change::walk(OwnedFd top, const struct stat &status) const {
-    const OwnedDirectory directory(take_fdopendir(InOut(top)));
-    if (!directory)
+int Walk::leave() {
+    TRY(change_.apply(fd_.get(), levels_[n_ - 1].status));
+    free(levels_[--n_].entries);
+    if (n_ == 0)
+        return 0;
+    OwnedFd above(openat(fd_.get(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat status;
+    if (!above || fstat(above.get(), &status) < 0)
         return -errno;
-    for (const dirent *entry; errno = 0, (entry = readdir_ensure_type(directory.get()));) {
-        if (streq_any(entry->d_name, ".", ".."))
-            continue;
-        const OwnedFd fd(openat(dirfd(directory.get()), entry->d_name, O_PATH | O_CLOEXEC | O_NOFOLLOW));
-        struct stat below;
-        if (!fd || fstat(fd.get(), &below) < 0)
-            return -errno;
-        if (S_ISDIR(below.st_mode))
-            TRY(walk(OwnedFd(TRY(fd_reopen(fd.get(), O_RDONLY | O_CLOEXEC | O_NOATIME))), below));
-        else
-            TRY(apply(fd.get(), below));
+    if (!stat_inode_same(&status, &levels_[n_ - 1].status)) // somebody moved it meanwhile
+        return -ESTALE;
+    fd_ = static_cast<OwnedFd &&>(above);
+    return 0;
+}
+
+int Walk::change_entry(const char *name) {
+    const OwnedFd fd(openat(fd_.get(), name, O_PATH | O_CLOEXEC | O_NOFOLLOW));
+    struct stat status;
+    if (!fd || fstat(fd.get(), &status) < 0)
+        return -errno;
+    if (S_ISDIR(status.st_mode))
+        return enter(OwnedFd(TRY(fd_reopen(fd.get(), O_RDONLY | O_CLOEXEC | O_NOATIME))), status);
+    // The old owner may have linked other people's files into the tree.
+    if (status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid)
+        return 0;
+    return change_.apply(fd.get(), status);
+}
+
+int Walk::run(OwnedFd top, const struct stat &status) {
+    TRY(enter(static_cast<OwnedFd &&>(top), status));
+    while (n_ > 0) {
+        Level &level = levels_[n_ - 1];
+        TRY(level.next < level.entries->n_entries ? change_entry(level.entries->entries[level.next++]->d_name)
+                                                  : leave());
     }
-    if (errno > 0)
-        return -errno;
-    TRY(apply(dirfd(directory.get()), status));
     return 1;
 }
 
@@ -72,7 +129,7 @@ int Change::start(OwnedFd top) const {
         return -errno;
     if (has_owner(status) && (status.st_mode & ~mask & 07777) == 0)
         return 0;
-    return walk(static_cast<OwnedFd &&>(top), status);
+    return Walk(*this).run(static_cast<OwnedFd &&>(top), status);
 }
 
 int path_chown_recursive(const char *path, uid_t uid, gid_t gid, mode_t mask, int flags) {

@@ -29,21 +29,19 @@ static void keep_first(int *first_error, int r) {
 // Files that only live in memory are gone after a reboot anyway; on disks a mistake would last.
 static bool is_disk(const struct statfs *status) { return !is_temporary_fs(status) && !is_cgroup_fs(status); }
 
-// 1: the owner got the access that was missing, 0: it was there.
+// 1: the owner got the access that was missing, 0: it was there, or the directory is another's, and
+// privileges will do or not.
 static int patch_dirfd_mode(int dir_fd, mode_t *ret_old_mode) {
     struct stat status;
     if (fstat(dir_fd, &status) < 0)
         return -errno;
     if (!S_ISDIR(status.st_mode))
         return -ENOTDIR;
-    const bool accessible = FLAGS_SET(status.st_mode, static_cast<mode_t>(S_IRWXU));
-    if (!accessible) {
-        if (status.st_uid != geteuid())
-            return -EACCES;
+    const bool patch = !FLAGS_SET(status.st_mode, static_cast<mode_t>(S_IRWXU)) && status.st_uid == geteuid();
+    if (patch)
         TRY(fchmod_opath(dir_fd, (status.st_mode & MODE_BITS) | S_IRWXU));
-    }
     *ret_old_mode = status.st_mode & MODE_BITS;
-    return !accessible;
+    return patch;
 }
 
 // Runs a call on an entry of the directory, and once more after the directory was made accessible.

@@ -3,9 +3,11 @@
 #include "basic/io/descriptor.h"
 #include "shared/files/tree-ownership.h"
 #include "shared/files/tree-removal.h"
+#include "tests/support/isolated-case.h"
 
 #include <gtest/gtest.h>
 #include <string>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -63,4 +65,28 @@ TEST_F(FileInstalling, ATreeChangesHandsFromTheBottomUp) {
     EXPECT_EQ(status.st_gid, 1235u);
     EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 0755, 0), 0);
     EXPECT_EQ(fd_chown_recursive(openat(fd.get(), "file", O_RDONLY | O_CLOEXEC), 0, 0, 07777), -ENOTDIR);
+}
+
+TEST_F(FileInstalling, ATreeOfAnyDepthWithoutTheFilesOfOthers) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to give files away";
+    const std::string tree = folder + "/tree";
+    ASSERT_EQ(chown(tree.c_str(), 1000, 1000), 0);
+    ASSERT_EQ(link((folder + "/file").c_str(), (tree + "/link").c_str()),
+              0); // without the kernel's protection
+    struct stat status;
+    run_in_child([&] {
+        OwnedFd place(openat(fd.get(), "tree", O_RDONLY | O_CLOEXEC));
+        for (int i = 0; i < 100; i++) {
+            ASSERT_EQ(mkdirat(place.get(), "a", 0755), 0);
+            place.reset(openat(place.get(), "a", O_RDONLY | O_CLOEXEC));
+        }
+        const struct rlimit few = {40, 40};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+        EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
+        ASSERT_EQ(fstat(place.get(), &status), 0);
+        EXPECT_EQ(status.st_uid, 1234u);
+    });
+    ASSERT_EQ(fstatat(fd.get(), "file", &status, 0), 0);
+    EXPECT_EQ(status.st_uid, 0u);
 }

@@ -94,6 +94,13 @@ TEST(TreeRemoval, MountsAreNotEntered) {
 TEST(TreeRemoval, MissingRights) {
     const ScratchFolder folder;
     make_tree(folder);
+    if (getuid() == 0) { // who needs none, also in other people's trees
+        ASSERT_EQ(chown(folder.path("tree/a/b").c_str(), 1, 1), 0);
+        ASSERT_EQ(chmod(folder.path("tree/a/b").c_str(), 0555), 0);
+        EXPECT_EQ(rm_rf(folder.path("tree/a/b"), REMOVE_ON_DISK | REMOVE_FIX_MODE), 0);
+        EXPECT_FALSE(folder.has("tree/a/b/file"));
+        folder.file("tree/a/b/file");
+    }
     ASSERT_EQ(chmod(folder.path("tree/a").c_str(), 0500), 0);
     ASSERT_EQ(chmod(folder.path("tree/empty").c_str(), 0), 0);
     run_in_child([&] {
