@@ -15,7 +15,8 @@ public:
     explicit operator bool() const { return problem_.empty(); }
     const std::string &problem() const { return problem_; }
     const std::string &path() const { return path_; } // where it is mounted
+    std::string after_power_cut();                    // the same, as the disk has it at this moment
 
 private:
-    std::string folder_, path_, problem_;
+    std::string type_, folder_, path_, problem_;
 };

@@ -379,11 +379,7 @@ int write_env_file(int dir_fd, const char *fname, char **headers, char **assignm
     }
     for (const char *assignment : each_string(assignments))
         write_assignment(f.get(), assignment);
-    TRY(fflush_and_check(f.get()));
-    if (fsync(fileno(f.get())) < 0) // else a power cut may leave neither the old nor the new settings
-        return -errno;
-    if (renameat(dir_fd, temporary.get(), dir_fd, fname) < 0)
-        return -errno;
+    TRY(flink_tmpfile_at(f.get(), dir_fd, temporary.get(), fname, LINK_TMPFILE_REPLACE | LINK_TMPFILE_SYNC));
     remove_temporary.dismiss();
     return 0;
 }

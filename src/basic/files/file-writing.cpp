@@ -81,12 +81,12 @@ static int replace_file(int dir_fd, const char *filename, const char *line, Writ
     TRY(fopen_temporary_at(dir_fd, filename, Out(f), Out(temporary)));
     OnExit remove_temporary([&] { (void) unlinkat(dir_fd, temporary.get(), 0); });
 
-    TRY(write_string_stream_ts(f.get(), line, flags, ts));
+    TRY(write_string_stream_ts(f.get(), line, flags & ~WRITE_STRING_FILE_SYNC, ts));
     TRY(fchmod_umask(fileno(f.get()), flags & WRITE_STRING_FILE_PRIVATE ? 0600 : 0644));
-    if (renameat(dir_fd, temporary.get(), dir_fd, filename) < 0)
-        return -errno;
+    const auto sync = flags & WRITE_STRING_FILE_SYNC ? LINK_TMPFILE_SYNC : LinkTmpfileFlags{};
+    TRY(flink_tmpfile_at(f.get(), dir_fd, temporary.get(), filename, LINK_TMPFILE_REPLACE | sync));
     remove_temporary.dismiss();
-    return flags & WRITE_STRING_FILE_SYNC ? fsync_directory_of_file(fileno(f.get())) : 0;
+    return 0;
 }
 
 static int write_in_place(int dir_fd, const char *filename, const char *line, WriteStringFileFlags flags) {

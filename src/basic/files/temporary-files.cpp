@@ -1,5 +1,6 @@
 #include "basic/files/temporary-files.h"
 
+#include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/renaming.h"
@@ -178,20 +179,23 @@ static int move_into_place(int fd, int dir_fd, const char *path, const char *tar
 int link_tmpfile_at(int fd, int dir_fd, const char *path, const char *target, LinkTmpfileFlags flags) {
     check(fd >= 0);
     check(target);
-    if ((flags & LINK_TMPFILE_SYNC) && fsync(fd) < 0)
+    const bool sync = flags & LINK_TMPFILE_SYNC && fd_is_temporary_fs(fd) <= 0;
+    if (sync && fsync(fd) < 0)
         return -errno;
     TRY(move_into_place(fd, dir_fd, path, target, flags & LINK_TMPFILE_REPLACE));
-    if (flags & LINK_TMPFILE_SYNC)
-        TRY(fsync_full(fd));
-    return 0;
+    return sync ? fsync_directory_of_file(fd) : 0;
 }
 
-int flink_tmpfile(FILE *f, const char *path, const char *target, LinkTmpfileFlags flags) {
+int flink_tmpfile_at(FILE *f, int dir_fd, const char *path, const char *target, LinkTmpfileFlags flags) {
     const int fd = fileno(f);
     if (fd < 0)
         return -EBADF;
     TRY(fflush_and_check(f));
-    return link_tmpfile_at(fd, AT_FDCWD, path, target, flags);
+    return link_tmpfile_at(fd, dir_fd, path, target, flags);
+}
+
+int flink_tmpfile(FILE *f, const char *path, const char *target, LinkTmpfileFlags flags) {
+    return flink_tmpfile_at(f, AT_FDCWD, path, target, flags);
 }
 
 void unlink_tempfilep(char (*path)[]) {

@@ -248,8 +248,10 @@ static long replace_database(const char *database, const CatalogItem *items, siz
     TRY(write_database(f.get(), temporary.get(), items, n_items, texts));
     if (fchmod(fileno(f.get()), 0644) < 0)
         return log_error_errno(errno, "%s: failed to write database: %m", temporary.get());
-    if (rename(temporary.get(), database) < 0)
-        return log_error_errno(errno, "rename (%s -> %s) failed: %m", temporary.get(), database);
+    if (const int r =
+            flink_tmpfile(f.get(), temporary.get(), database, LINK_TMPFILE_REPLACE | LINK_TMPFILE_SYNC);
+        r < 0)
+        return log_error_errno(r, "rename (%s -> %s) failed: %m", temporary.get(), database);
     remove_temporary.dismiss();
     return ftell(f.get());
 }

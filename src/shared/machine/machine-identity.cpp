@@ -6,7 +6,9 @@
 #include "basic/files/regular-files.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/files/syncing.h"
+#include "basic/files/temporary-files.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/process/namespace-entry.h"
@@ -17,6 +19,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/credentials/credential-names.h"
+#include "shared/labels/labelled-files.h"
 
 #include <initializer_list>
 #include <sys/mount.h>
@@ -220,11 +223,11 @@ int machine_id_setup(const char *root, bool keep_transient, cv_id128_t machine_i
         TRY(generate_machine_id(root, &machine_id));
 
     if (!kept) {
-        if (writable)
-            TRY(keep_transient ? write_first_boot_marker(fd.get(), file.path.get())
-                               : write_persistent(fd.get(), file.path.get(), machine_id));
+        const int written = !writable        ? -EROFS
+                            : keep_transient ? write_first_boot_marker(fd.get(), file.path.get())
+                                             : write_persistent(fd.get(), file.path.get(), machine_id);
         fd.reset();
-        if (!writable || keep_transient)
+        if (written < 0 || keep_transient) // a full disk is no reason to be without one
             TRY(install_transient(root, file, machine_id, keep_transient ? LOG_DEBUG : LOG_INFO));
     }
     if (ret)
@@ -254,14 +257,29 @@ static int read_transient(const PlacedFile &file, cv_id128_t *ret) {
     return r < 0 ? log_error_errno(r, "We didn't find a valid machine ID in %s: %m", path) : 1;
 }
 
+// Until the new file is on the disk, the old one tells the next boot that it's the first.
+static int replace(const PlacedFile &file, cv_id128_t id) {
+    const char *name = file.name.get();
+    const int folder = file.folder.get();
+    OwnedStream f;
+    OwnedString temporary;
+    TRY(fopen_temporary_at_label(folder, name, name, Out(f), Out(temporary)));
+    OnExit remove([&] { (void) unlinkat(folder, temporary.get(), 0); });
+    if (fchmod(fileno(f.get()), 0444) < 0)
+        return -errno;
+    TRY(id128_write_fd(fileno(f.get()), ID128_FORMAT_PLAIN, id));
+    TRY(flink_tmpfile_at(f.get(), folder, temporary.get(), name, LINK_TMPFILE_REPLACE | LINK_TMPFILE_SYNC));
+    remove.dismiss();
+    return 0;
+}
+
 // In a mount namespace of its own the caller uncovers the real file without anybody else seeing that.
 static int write_below_mount(const char *root, cv_id128_t id) {
     PlacedFile file; // looked up again: the descriptors of the caller belong to the other namespace
     int r = file.find(root, MACHINE_ID);
     if (r >= 0) {
         TRY(unmount(LOG_ERR, file, 0));
-        const OwnedFd fd(file.open(O_WRONLY | O_CREAT | O_TRUNC));
-        r = fd ? id128_write_fd(fd.get(), ID128_FORMAT_PLAIN | ID128_SYNC_ON_WRITE, id) : fd.get();
+        r = replace(file, id);
     }
     return r < 0 ? log_error_errno(r, "Cannot write %s. This is mandatory to get a persistent machine ID: %m",
                                    or_none(file.path.get()))
@@ -302,7 +320,7 @@ int machine_id_commit(const char *root) {
         return written;
 
     r = unmount(LOG_DEBUG, file, MNT_DETACH);
-    if (r < 0)
+    if (r < 0 && r != -EINVAL) // with the old file, its mount may have gone
         return log_warning_errno(r,
                                  "Failed to unmount transient %s file: %m.\n"
                                  "We keep that mount until next reboot.",

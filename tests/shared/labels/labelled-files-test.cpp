@@ -1,6 +1,7 @@
 #include "basic/files/file-opening.h"
 #include "basic/files/label-hooks.h"
 #include "shared/labels/labelled-files.h"
+#include "tests/support/file-system-image.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
@@ -53,6 +54,24 @@ TEST(LabelledFiles, HooksSurroundEachCreation) {
         refusal = -EACCES;
         EXPECT_EQ(mkdirat_parents_label(AT_FDCWD, folder.path("new/x").c_str(), 0755), -EACCES);
         EXPECT_FALSE(folder.has("new"));
+    });
+}
+
+TEST(LabelledFiles, SettingsOutliveAPowerCut) {
+    run_isolated({.namespaces = CLONE_NEWNS}, [] {
+        FileSystemImage disk("xfs", 320);
+        if (!disk)
+            GTEST_SKIP() << disk.problem();
+        const std::string line = disk.path() + "/limit.conf", variables = disk.path() + "/locale.conf";
+        for (const char *value : {"X=old", "X=new"}) {
+            char *assignments[] = {const_cast<char *>(value), nullptr};
+            ASSERT_EQ(write_string_file_atomic_label_ts(line.c_str(), value, nullptr), 0);
+            ASSERT_EQ(write_env_file_label(AT_FDCWD, variables.c_str(), nullptr, assignments), 0);
+            const std::string after = disk.after_power_cut();
+            ASSERT_NE(after, "");
+            EXPECT_EQ(text_of_file(after + "/limit.conf"), value + std::string("\n"));
+            EXPECT_EQ(text_of_file(after + "/locale.conf"), value + std::string("\n"));
+        }
     });
 }
 

@@ -177,6 +177,22 @@ TEST(MachineIdentity, OfAnImageStaysInside) {
     });
 }
 
+TEST(MachineIdentity, NeedsNoSpaceOnTheDisk) {
+    run_isolated(own_system, [] {
+        ASSERT_EQ(mount(nullptr, "/etc", nullptr, MS_REMOUNT, "size=4k"), 0);
+        std::ofstream("/etc/full") << std::string(4096, 'x');
+        cv_id128_t machine = {};
+        ASSERT_EQ(machine_id_setup(nullptr, true, {}, &machine), 0);
+        EXPECT_EQ(contents("/etc/machine-id"), text(machine) + "\n");
+        EXPECT_LT(machine_id_commit(nullptr), 0);
+        EXPECT_EQ(contents("/etc/machine-id"), text(machine) + "\n");
+        std::filesystem::remove("/etc/full");
+        EXPECT_EQ(machine_id_commit(nullptr), 0);
+        EXPECT_TRUE(in_place("/etc/machine-id"));
+        EXPECT_EQ(contents("/etc/machine-id"), text(machine) + "\n");
+    });
+}
+
 TEST(MachineIdentity, IsCommittedBelowItsMount) {
     run_isolated(own_system, [] {
         EXPECT_LT(machine_id_commit(nullptr), 0); // no file
