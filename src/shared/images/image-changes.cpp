@@ -2,6 +2,7 @@
 
 #include "basic/files/inode-flags.h"
 #include "basic/files/renaming.h"
+#include "basic/files/syncing.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
@@ -179,18 +180,16 @@ int image_rename(Image *i, const char *new_name) {
 
 // ---- Cloning ----
 
-// Whoever may not read the original may not read its copy either.
+// Whoever may not read the original may not read its copy either. He may remove it as soon as there is one.
 static int copy_file(const char *from, const char *to, mode_t mode, CopyFlags flags) {
     struct stat status;
     if (stat(from, &status) < 0)
         return -errno;
-    return copy_file_atomic_at_full(AT_FDCWD, from, AT_FDCWD, to, mode & (status.st_mode | 0600), 0, 0, flags,
-                                    nullptr, nullptr);
+    return copy_file_atomic_at_full(AT_FDCWD, from, AT_FDCWD, to, mode & (status.st_mode | 0600), 0, 0,
+                                    flags | COPY_REFLINK | COPY_HOLES | COPY_FSYNC_FULL, nullptr, nullptr);
 }
 
-static int copy_side_file(const char *from, const char *to) {
-    return copy_file(from, to, 0664, COPY_REFLINK);
-}
+static int copy_side_file(const char *from, const char *to) { return copy_file(from, to, 0664, {}); }
 
 static int clone_tree(const char *from, const char *to, bool read_only) {
     const auto flags = BTRFS_SNAPSHOT_FALLBACK_COPY | BTRFS_SNAPSHOT_FALLBACK_DIRECTORY |
@@ -199,7 +198,7 @@ static int clone_tree(const char *from, const char *to, bool read_only) {
                                       read_only ? flags | BTRFS_SNAPSHOT_READ_ONLY : flags, nullptr, nullptr,
                                       nullptr));
     (void) btrfs_subvol_auto_qgroup(to, 0, true);
-    return 0;
+    return syncfs_path(AT_FDCWD, to);
 }
 
 int image_clone(Image *i, const char *new_name, bool read_only) {
@@ -219,7 +218,7 @@ int image_clone(Image *i, const char *new_name, bool read_only) {
         TRY(clone_tree(i->path, path.get(), read_only));
         break;
     case IMAGE_RAW:
-        TRY(copy_file(i->path, path.get(), read_only ? 0444 : 0644, COPY_REFLINK | COPY_CRTIME));
+        TRY(copy_file(i->path, path.get(), read_only ? 0444 : 0644, COPY_CRTIME));
         break;
     default:
         return -EOPNOTSUPP;

@@ -92,6 +92,25 @@ TEST(ImageChanges, TakeWhatBelongsToTheImageAlong) {
     });
 }
 
+TEST(ImageChanges, ClonesAreAsSmallAndOnTheDisk) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/var/lib"}, .writable = {"/etc"}}, [&] {
+        FileSystemImage files("ext4", 60);
+        if (!files)
+            GTEST_SKIP() << files.problem();
+        std::filesystem::create_directory("/var/lib/machines");
+        ASSERT_EQ(mount(files.path().c_str(), "/var/lib/machines", nullptr, MS_BIND, nullptr), 0);
+        put_machine("disk", "disk.raw");
+        put_machine("tree", "tree/file");
+        std::filesystem::resize_file("/var/lib/machines/disk.raw", 1 << 30);
+        for (const char *name : {"disk", "tree"})
+            ASSERT_EQ(image_clone(find(name).get(), (std::string(name) + "-copy").c_str(), false), 0);
+        const std::string after = files.after_power_cut();
+        EXPECT_EQ(text_of_file(after + "/tree-copy/file"), "content");
+        EXPECT_EQ(text_of_file(after + "/disk-copy.roothash"), "hash");
+        EXPECT_EQ(std::filesystem::file_size(after + "/disk-copy.raw"), 1u << 30);
+    });
+}
+
 TEST(ImageChanges, KeepToSubvolumes) {
     with_machines("btrfs", [] {
         ASSERT_EQ(btrfs_subvol_make(AT_FDCWD, "/var/lib/machines/a"), 0);
