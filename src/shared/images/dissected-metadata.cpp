@@ -28,6 +28,7 @@
 #include <utility>
 
 constexpr size_t MACHINE_ID_LINE_MAX = 1 << 20;
+constexpr uint64_t FILE_MAX = 4 << 20; // a small image may hold files of terabytes
 
 namespace {
 
@@ -114,8 +115,8 @@ static int hand_over(Item item, const char *root, const char *image_name, int to
         log_debug_errno(source.get(), "Failed to read %s file of image, ignoring: %m", SOURCES[item][0]);
         return 0;
     }
-    const int r = copy_bytes(source.get(), to, UINT64_MAX, {});
-    return r == -EPIPE ? 0 : r; // the reader had enough
+    const int r = copy_bytes(source.get(), to, FILE_MAX, {});
+    return r == -EPIPE || r > 0 ? 0 : r; // the reader had enough, or should have
 }
 
 static int run_child(DissectedImage *m, const char *root, DissectImageFlags extra_flags,

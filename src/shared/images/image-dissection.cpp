@@ -13,6 +13,7 @@
 #include "shared/disks/partition-probe.h"
 #include "shared/images/image-probing.h"
 
+#include <algorithm>
 #include <initializer_list>
 #include <string.h>
 
@@ -352,7 +353,11 @@ int Dissection::walk_table() {
             // The kernel may look at the table at the same time.
             OwnedString node;
             TRY(make_partition_devname(devname_, 0, nr, {}, Out(node)));
-            const int r = block_device_add_partition(fd_, node.get(), nr, entry.start, entry.size);
+            // Of an extended partition it shows the beginning only: those within would be in the way of it.
+            const uint64_t shown = blkid_partition_is_extended(pp)
+                                       ? std::min(entry.size, std::max<uint64_t>(m_->sector_size, 2 * SECTOR))
+                                       : entry.size;
+            const int r = block_device_add_partition(fd_, node.get(), nr, entry.start, shown);
             if (r < 0 && r != -EBUSY)
                 return log_debug_errno(r, "BLKPG_ADD_PARTITION failed: %m");
             log_debug(r < 0 ? "Kernel was quicker than us in adding partition %i."

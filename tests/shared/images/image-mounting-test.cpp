@@ -57,6 +57,8 @@ void put_system(const ScratchFolder &scratch) {
     scratch.file("os/etc/hostname", "small\n");
     scratch.file("os/etc/machine-id", "uninitialized\n");
     scratch.file("os/etc/machine-info", "DEPLOYMENT=test\n");
+    // No reader waits for all of it.
+    std::filesystem::resize_file(scratch.file("os/etc/initrd-release"), uintmax_t{1} << 40);
     for (const char *folder : {"os/home", "os/boot", "os/var"})
         scratch.folder(folder);
 }
@@ -230,13 +232,23 @@ TEST(ImageMounting, MountsExtensionsForThisSystemOnly) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
         const ScratchFolder scratch;
         scratch.file("tree/usr/lib/extension-release.d/extension-release.tool", RELEASE);
-        const std::string image = scratch.path("tool.raw"), where = scratch.path("mounted");
+        std::string image = scratch.path("tool.raw");
+        const std::string where = scratch.path("mounted");
         if (system(("mksquashfs " + scratch.path("tree") + " " + image + " >/dev/null 2>&1").c_str()) != 0)
             GTEST_SKIP() << "mksquashfs is missing";
         const auto mount = [&](const char *host, DissectedImage **ret) {
             return verity_dissect_and_mount(-EBADF, image.c_str(), where.c_str(), nullptr,
                                             &image_policy_sysext, host, "1", nullptr, nullptr, nullptr, ret);
         };
+        // It lies in the lower layer of a live system.
+        const std::string upper = scratch.folder("upper"), options = "lowerdir=" + scratch.folder("lower") +
+                                                                     ",upperdir=" + upper +
+                                                                     ",workdir=" + scratch.folder("work");
+        std::filesystem::rename(image, scratch.path("lower/tool.raw"));
+        const std::string live = scratch.folder("live");
+        ASSERT_EQ(::mount("overlay", live.c_str(), "overlay", 0, options.c_str()), 0);
+        image = live + "/tool.raw";
+
         EXPECT_EQ(mount("large", nullptr), -ESTALE);
         OwnedDissectedImage found;
         ASSERT_EQ(mount("small", Out(found)), 0);
@@ -244,6 +256,31 @@ TEST(ImageMounting, MountsExtensionsForThisSystemOnly) {
         found.reset(); // the mount stays without it
         EXPECT_TRUE(std::filesystem::exists(where + "/usr/lib/extension-release.d/extension-release.tool"));
         umount2(where.c_str(), MNT_DETACH);
+        EXPECT_TRUE(std::filesystem::is_empty(upper));
+    });
+}
+
+TEST(ImageMounting, FindsWhatLiesInAnExtendedPartition) {
+    if (!may_attach())
+        GTEST_SKIP() << "no right to loop devices";
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
+        const ScratchFolder scratch;
+        const std::string image = scratch.file("disk.raw"),
+                          table = scratch.file("table", "label: dos\n"
+                                                        "start=2048, size=2048\n"
+                                                        "start=4096, type=5\n"
+                                                        "start=6144, bootable\n");
+        std::filesystem::resize_file(image, 16 << 20);
+        const std::string make = "sfdisk " + image + " < " + table +
+                                 " >/dev/null && mkfs.ext4 -q -E offset=" + std::to_string(6144 * 512) + " " +
+                                 image + " 12M 2>/dev/null";
+        if (system(make.c_str()) != 0)
+            GTEST_SKIP() << "sfdisk or mkfs.ext4 is missing";
+        Attached attached(image, DISSECT_IMAGE_GENERIC_ROOT);
+        const std::string where = scratch.folder("mounted");
+        EXPECT_EQ(attached.mount(where), 0);
+        EXPECT_TRUE(std::filesystem::exists(where + "/lost+found"));
+        umount2(where.c_str(), 0);
     });
 }
 
