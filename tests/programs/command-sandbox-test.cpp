@@ -287,8 +287,19 @@ TEST(CommandSandbox, ACopyOfARootOverReloads) {
                            "BindReadOnlyPaths=/usr /lib /lib64 /bin\n"
                            "ExecStart=/bin/sh -c 'echo mine > /word; echo up > /srv/up; exec sleep 100'\n"
                            "ExecStop=/bin/sh -c 'cat /word > /srv/end'\n");
-        machine.boot(name);
+        // Before it, there is what a power cut left.
+        machine.unit("cut.service",
+                     "[Unit]\nBefore=" + name +
+                         "\n[Service]\nType=oneshot\n"
+                         "ExecStart=/bin/mkdir -p /var/lib/corvane/ephemeral-trees/.#old/usr\n");
+        machine.unit(
+            "swept.service",
+            "[Unit]\nAfter=" + name +
+                "\n[Service]\nExecStart=/bin/sh -c 'while test -e /var/lib/corvane/ephemeral-trees/.#old; "
+                "do sleep 0.01; done; echo swept > /srv/swept'\n");
+        machine.boot("cut.service swept.service " + name);
         EXPECT_TRUE(machine.writes("up", "up"));
+        EXPECT_TRUE(machine.writes("swept", "swept"));
         machine.send(SIGHUP);
         EXPECT_TRUE(machine.logs("Reloading."));
         machine.send(SIGTERM);

@@ -1,8 +1,10 @@
 #include "core/execution/execution-records.h"
 
+#include "basic/files/directory-entries.h"
 #include "basic/files/directory-making.h"
 #include "basic/files/temporary-names.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
 #include "basic/process/child-process.h"
 #include "basic/process/io-priority.h"
 #include "basic/text/paths.h"
@@ -23,6 +25,7 @@
 #include <stdarg.h>
 #include <stdlib.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <syslog.h>
 #include <unistd.h>
 
@@ -369,6 +372,17 @@ void remove_tree_later(char *path) {
     free(path);
 }
 
+bool exec_runtime_begin_copies(void) { return mkdir("/run/corvane/ephemeral-trees", 0700) >= 0; }
+
+// A power cut leaves those of the last boot behind.
+static void remove_old_copies(const char *trees) {
+    if (!exec_runtime_begin_copies())
+        return;
+    const OwnedDirectory directory(opendir(trees));
+    while (const dirent *entry = directory ? readdir_no_dot(directory.get()) : nullptr)
+        remove_tree_later(path_join(trees, entry->d_name).release());
+}
+
 int exec_runtime_make(const Unit *unit, const ExecContext *context, ExecSharedRuntime *shared,
                       DynamicCreds *creds, ExecRuntime **ret) {
     check(unit && unit->id);
@@ -385,6 +399,7 @@ int exec_runtime_make(const Unit *unit, const ExecContext *context, ExecSharedRu
     if (ephemeral) {
         static constexpr char trees[] = "/var/lib/corvane/ephemeral-trees";
         TRY(mkdir_p(trees, 0755));
+        remove_old_copies(trees);
         const OwnedString name = TRY_NEW(shorten_name(unit->id, NAME_MAX - strlen(".#0123456789abcdef")));
         TRY(tempfn_random_child(trees, name.get(), Out(copy)));
         if (socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, sockets.fds) < 0)

@@ -332,4 +332,5 @@ DECLARE_NAMES(exec_resource_type, ExecDirectoryType);
 ExecCleanMask exec_clean_mask_from_string(const char *s);
 CV_API_END
 
-void remove_tree_later(char *path); // takes the text; the tree disappears in the background
+bool exec_runtime_begin_copies(void); // of roots; false: some of this boot may be in use
+void remove_tree_later(char *path);   // takes the text; the tree disappears in the background

@@ -153,6 +153,7 @@ int unit_deserialize_root_copy(Unit *u, const char *value, FDSet *fds) {
         fd = TRY(deserialize_fd(fds, or_empty(number.get())));
     }
     OwnedString path = TRY_NEW(copy_text(or_empty(value)));
+    (void) exec_runtime_begin_copies();
     *runtime = TRY_NEW(allocate_zeroed<ExecRuntime>());
     **runtime = {nullptr, nullptr, path.release(), {storage.release(0), storage.release(1)}};
     return 0;
