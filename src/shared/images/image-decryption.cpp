@@ -126,10 +126,15 @@ static int decrypt_partition(DissectedPartition *p, const char *passphrase, Diss
     r = sym_crypt_load(mapped.device.get(), CRYPT_LUKS, nullptr);
     if (r < 0)
         return log_debug_errno(r, "Failed to load LUKS metadata: %m");
-    r = sym_crypt_activate_by_passphrase(
-        mapped.device.get(), mapped.name.get(), CRYPT_ANY_SLOT, passphrase, strlen(passphrase),
-        (flags & DISSECT_IMAGE_DEVICE_READ_ONLY ? CRYPT_ACTIVATE_READONLY : 0) |
-            (flags & DISSECT_IMAGE_DISCARD_ON_CRYPTO ? CRYPT_ACTIVATE_ALLOW_DISCARDS : 0));
+    const auto activate = [&](const char *name) {
+        return sym_crypt_activate_by_passphrase(
+            mapped.device.get(), name, CRYPT_ANY_SLOT, passphrase, strlen(passphrase),
+            (flags & DISSECT_IMAGE_DEVICE_READ_ONLY ? CRYPT_ACTIVATE_READONLY : 0) |
+                (flags & DISSECT_IMAGE_DISCARD_ON_CRYPTO ? CRYPT_ACTIVATE_ALLOW_DISCARDS : 0));
+    };
+    r = activate(mapped.name.get());
+    if (r == -EEXIST) // others use the image, and the passphrase only has to be right
+        r = activate(nullptr);
     if (r < 0) {
         log_debug_errno(r, "Failed to activate LUKS device: %m");
         return r == -EPERM ? -EKEYREJECTED : r;

@@ -115,7 +115,7 @@ static bool is_mounted(const char *node) {
     return !fd && errno == EBUSY;
 }
 
-static int run_fsck(int node_fd, const char *fstype) {
+static int run_fsck(int node_fd, const char *fstype, const LoopDevice *loop) {
     const ProcFdPath path(node_fd);
     if (is_mounted(path)) // it was checked then, and would be damaged now
         return 0;
@@ -126,8 +126,10 @@ static int run_fsck(int node_fd, const char *fstype) {
         log_debug("Not checking partition %s, as fsck for %s does not exist.", path.text, fstype);
         return 0;
     }
+    // Should this process end, the device stays locked as long as the check goes on.
+    const int kept[] = {node_fd, loop ? loop->lock_fd : -EBADF};
     pid_t child = 0;
-    r = safe_fork_full("(fsck)", nullptr, &node_fd, 1,
+    r = safe_fork_full("(fsck)", nullptr, kept, kept[1] >= 0 ? 2 : 1,
                        FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_RLIMIT_NOFILE_SAFE |
                            FORK_DEATHSIG_SIGTERM | FORK_REARRANGE_STDIO | FORK_CLOEXEC_OFF,
                        &child);
@@ -245,7 +247,7 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
                          (flags_ & DISSECT_IMAGE_DISCARD_ON_LOOP && is_loop_device(p.node) > 0);
     const bool grow = rw && p.growfs && flags_ & DISSECT_IMAGE_GROWFS;
     if (rw && flags_ & DISSECT_IMAGE_FSCK)
-        TRY(run_fsck(p.mount_node_fd, fstype));
+        TRY(run_fsck(p.mount_node_fd, fstype, m_->loop));
 
     unsigned long ms_flags = 0;
     OwnedString options;

@@ -4,7 +4,6 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
 #include "basic/files/inode-flags.h"
-#include "basic/files/renaming.h"
 #include "basic/files/temporary-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
@@ -92,17 +91,10 @@ static int make_credential_host_secret(int dir_fd, cv_id128_t machine_id, HostSe
     TRY(crypto_random_bytes(content->secret, SECRET_SIZE));
     SecretBytes copy{Owned<void, erase_and_free>(TRY_NEW(memdup(content->secret, SECRET_SIZE))), SECRET_SIZE};
     TRY(loop_write(fd.get(), content.get(), sizeof *content));
-    if (fsync(fd.get()) < 0)
-        return -errno;
     warn_not_encrypted(fd.get(), flags, dirname, filename);
 
-    if (temporary) {
-        TRY(rename_noreplace(dir_fd, temporary.get(), dir_fd, filename));
-        temporary.reset();
-    } else
-        TRY(link_fd(fd.get(), dir_fd, filename));
-    if (fsync(dir_fd) < 0)
-        return -errno;
+    TRY(link_tmpfile_at(fd.get(), dir_fd, temporary.get(), filename, LINK_TMPFILE_SYNC));
+    temporary.reset();
     ret = static_cast<SecretBytes &&>(copy);
     return 0;
 }

@@ -81,6 +81,14 @@ TEST(ImageDecryption, OpensEncryptedPartitions) {
         ASSERT_EQ(dissected_image_decrypt(image.get(), "right", nullptr, {}), 1);
         EXPECT_EQ(image->partitions[PARTITION_ROOT].decrypted_node, scratch.path("mapper/disk1-decrypted"));
         EXPECT_STREQ(image->partitions[PARTITION_ROOT].decrypted_fstype, "ext4");
+        // Others may join, if they know the passphrase.
+        OwnedDissectedImage second = found_image(disk, "crypto_LUKS");
+        EXPECT_EQ(dissected_image_decrypt(second.get(), "wrong", nullptr, {}), -EKEYREJECTED);
+        ASSERT_EQ(dissected_image_decrypt(second.get(), "right", nullptr, {}), 1);
+        EXPECT_STREQ(second->partitions[PARTITION_ROOT].decrypted_node,
+                     image->partitions[PARTITION_ROOT].decrypted_node);
+        EXPECT_EQ(dissected_image_relinquish(second.get()), 0);
+        second.reset();
         volumes.calls();
         EXPECT_EQ(dissected_image_relinquish(image.get()), 0);
         EXPECT_EQ(dissected_image_relinquish(image.get()), 0);

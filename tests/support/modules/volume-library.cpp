@@ -83,7 +83,7 @@ int crypt_activate_by_passphrase(void *device, const char *name, int, const char
                                  uint32_t) {
     const std::string given(passphrase, size);
     const bool fits = given == "right" || static_cast<Volume *>(device)->device.ends_with("/" + given);
-    return fits ? activate(device, name, "decrypt", "") : -EPERM;
+    return !fits ? -EPERM : name ? activate(device, name, "decrypt", "") : 0;
 }
 int crypt_activate_by_volume_key(void *device, const char *name, const char *key, size_t size, uint32_t) {
     return activate(device, name, "verify", std::string(key, size));
