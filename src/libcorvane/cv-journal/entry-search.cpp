@@ -560,6 +560,7 @@ int journal_file_move_to_entry_by_monotonic_for_data(JournalFile *f, Object *d, 
 
 void journal_file_reset_location(JournalFile *f) {
     check(f);
+    f->place = 0;
     f->location_type = LOCATION_HEAD;
     f->last_direction = -EINVAL;
     f->current_offset = f->current_seqnum = f->current_realtime = f->current_monotonic = f->current_xor_hash =

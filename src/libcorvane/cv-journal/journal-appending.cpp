@@ -531,7 +531,7 @@ static int list_entry(JournalFile *f, const Object *o, uint64_t p) {
         h->head_entry_realtime = o->entry.realtime;
     h->tail_entry_realtime = o->entry.realtime;
     h->tail_entry_monotonic = o->entry.monotonic;
-    h->tail_entry_offset = p;
+    __atomic_store_n(&h->tail_entry_offset, p, __ATOMIC_RELEASE); // by which readers see that there is more
     f->newest_mtime = 0;
     return 0;
 }

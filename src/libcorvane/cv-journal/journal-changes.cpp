@@ -13,6 +13,7 @@
 
 #include <poll.h>
 #include <sys/inotify.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 constexpr usec_t NETWORK_PERIOD = 2 * USEC_PER_SEC; // what others change there raises no events
@@ -88,9 +89,6 @@ static bool is_gone(cv_journal *j, JournalFile *f) {
     return j->no_new_files ? journal_file_fstat(f) == -EIDRM : f->last_seen_generation != j->generation;
 }
 
-// An entry is counted before its values lead to it, so a search may have come too early for it.
-static void search_again(JournalFile *f) { f->last_n_entries = 0; }
-
 // Some were lost: what a new scan doesn't find is gone.
 static void process_q_overflow(cv_journal *j) {
     log_debug("Inotify queue overrun, reiterating everything.");
@@ -100,8 +98,7 @@ static void process_q_overflow(cv_journal *j) {
         if (is_gone(j, f)) {
             log_debug("File '%s' hasn't been seen in this enumeration, removing.", f->path);
             remove_file_real(j, f);
-        } else
-            search_again(f);
+        }
     for (auto *d : values<Directory>(j->directories_by_path))
         if (!d->is_root && d->last_seen_generation != j->generation) {
             log_debug("Directory '%s' hasn't been seen in this enumeration, removing.", d->path);
@@ -124,11 +121,8 @@ static void process_inotify_event(cv_journal *j, const struct inotify_event *e) 
     if (!(e->mask & IN_ISDIR) && (endswith(name, ".journal") || endswith(name, ".journal~"))) {
         if (e->mask & appeared)
             add_file_by_name(j, d->path, name);
-        JournalFile *f = find_file_by_name(j, d->path, name);
-        if (f && e->mask & appeared)
-            search_again(f);
-        else if (f && e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
-            remove_file_real(j, f);
+        else if (e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
+            remove_file_by_name(j, d->path, name);
     } else if (!d->is_root && !*name) {
         if (e->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))
             remove_directory(j, d);
@@ -142,18 +136,37 @@ static int determine_change(cv_journal *j) {
     return changed ? CV_JOURNAL_INVALIDATE : CV_JOURNAL_APPEND;
 }
 
-#include <sys/ioctl.h>
-// What happened to the files until now, so that an entry in a new one isn't passed over.
-bool take_in_changes(cv_journal *j) {
-    int waiting = 0;
-    if (j->inotify_fd < 0 || ioctl(j->inotify_fd, FIONREAD, &waiting) < 0 || waiting == 0)
-        return false;
-    InotifyEventBuffer buffer;
-    for (ssize_t n; (n = read(j->inotify_fd, &buffer, sizeof buffer)) > 0;) {
+// What waits in the queue: 1, or 0 when there was nothing.
+static int process_events(cv_journal *j) {
+    if (!j->has_untold_changes)
+        j->last_invalidate_counter = j->invalidate_counter;
+    for (int any = 0;; any = 1) {
+        InotifyEventBuffer buffer;
+        const ssize_t n = read(j->inotify_fd, &buffer, sizeof buffer);
+        if (n < 0)
+            return errno != EAGAIN && errno != EINTR ? -errno : any;
         const struct inotify_event *e = nullptr;
         while (inotify_event_next(&buffer, static_cast<size_t>(n), &e, LOG_DEBUG) > 0)
             process_inotify_event(j, e);
     }
+}
+
+// A watch that ends leaves an event, which nothing else comes of.
+static bool leave_event(int inotify_fd) {
+    const int wd = inotify_add_watch(inotify_fd, "/", IN_DELETE_SELF | IN_MASK_CREATE);
+    return wd >= 0 && inotify_rm_watch(inotify_fd, wd) >= 0;
+}
+
+bool take_in_changes(cv_journal *j) {
+    int waiting;
+    if (j->inotify_fd < 0 || ioctl(j->inotify_fd, FIONREAD, &waiting) < 0 ||
+        static_cast<size_t>(waiting) <= sizeof(struct inotify_event)) // those of files have names, too
+        return false;
+    (void) process_events(j);
+    // Whoever waits for the descriptor must still hear of it.
+    j->has_untold_changes = true;
+    if (!leave_event(j->inotify_fd))
+        log_debug_errno(errno, "Failed to leave an event for later, ignoring: %m");
     return true;
 }
 
@@ -162,18 +175,11 @@ int cv_journal_process(cv_journal *j) {
     if (j->inotify_fd < 0)
         return CV_JOURNAL_NOP;
     j->last_process_usec = now(CLOCK_MONOTONIC);
-    j->last_invalidate_counter = j->invalidate_counter;
-    for (bool any = false;; any = true) {
-        InotifyEventBuffer buffer;
-        const ssize_t n = read(j->inotify_fd, &buffer, sizeof buffer);
-        if (n < 0)
-            return errno != EAGAIN && errno != EINTR ? -errno
-                   : any                             ? determine_change(j)
-                                                     : int{CV_JOURNAL_NOP};
-        const struct inotify_event *e = nullptr;
-        while (inotify_event_next(&buffer, static_cast<size_t>(n), &e, LOG_DEBUG) > 0)
-            process_inotify_event(j, e);
-    }
+    const int r = TRY(process_events(j));
+    if (r == 0 && !j->has_untold_changes)
+        return CV_JOURNAL_NOP;
+    j->has_untold_changes = false;
+    return determine_change(j);
 }
 
 // Nobody watched until now, so anything may have happened.
@@ -193,6 +199,8 @@ int cv_journal_wait(cv_journal *j, uint64_t timeout_usec) {
     CHECK_READER(j);
     if (j->inotify_fd < 0)
         return begin_watching(j);
+    if (j->has_untold_changes)
+        return cv_journal_process(j);
     uint64_t due;
     if (TRY(cv_journal_get_timeout(j, &due)) > 0) {
         const usec_t left = usec_sub(due, now(CLOCK_MONOTONIC));

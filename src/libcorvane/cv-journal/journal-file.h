@@ -85,10 +85,13 @@ struct JournalFile {
     OfflineState offline_state; // atomic
     pthread_t offline_thread;
 
-    // The place of a reader.
+    // The place of a reader. The entries that begin before it lie before the reader, the others behind.
+    uint64_t place; // 0: not known yet
     LocationType location_type;
-    int last_direction; // -EINVAL: none
-    uint64_t last_n_entries;
+    int last_direction;         // -EINVAL: none
+    uint64_t last_newest_entry; // as the reader saw it
+    cv_id128_t file_id;         // also when the header can't be read any more
+    // The entry that the file offers next.
     uint64_t current_offset, current_seqnum, current_realtime, current_monotonic, current_xor_hash;
     cv_id128_t current_boot_id;
 
@@ -155,6 +158,15 @@ inline OfflineState journal_file_offline_state(const JournalFile *f) {
 inline bool journal_file_swap_offline_state(JournalFile *f, OfflineState from, OfflineState to) {
     return __atomic_compare_exchange_n(&f->offline_state, &from, to, false, __ATOMIC_SEQ_CST,
                                        __ATOMIC_SEQ_CST);
+}
+
+// Where the newest entry is; 0 without any. All lists of the older ones are complete, and it is in that of
+// all.
+inline uint64_t journal_file_newest_entry(const JournalFile *f) {
+    const Header *h = f->header; // nobody appends to files with shorter ones
+    return HEADER_HAS(h, tail_entry_offset) ? __atomic_load_n(&h->tail_entry_offset, __ATOMIC_ACQUIRE)
+           : h->n_entries > 0               ? h->tail_object_offset
+                                            : 0;
 }
 
 // Whether an error means damage, around which there is a way.

@@ -7,7 +7,6 @@
 #include "fundamental/text-basics.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "libcorvane/cv-journal/journal-reader.h"
-#include <initializer_list>
 
 #include <limits.h>
 #include <stdio.h>
@@ -33,15 +32,10 @@ static int compare_since_boot(cv_journal *j, const JournalFile *f, cv_id128_t bo
 
 static int compare_with_location(cv_journal *j, const JournalFile *f, const Location &l) {
     int r = 0;
-    if (l.seqnum_set && cv_id128_equal(f->header->seqnum_id, l.seqnum_id))
+    if (cv_id128_equal(f->header->seqnum_id, l.seqnum_id))
         r = compare_numbers(f->current_seqnum, l.seqnum);
-    if (r == 0 && l.monotonic_set)
-        r = compare_since_boot(j, f, l.boot_id, l.monotonic);
-    if (r == 0 && l.realtime_set)
-        r = compare_numbers(f->current_realtime, l.realtime);
-    if (r == 0 && l.xor_hash_set)
-        r = compare_numbers(f->current_xor_hash, l.xor_hash);
-    return r;
+    return r ?: compare_since_boot(j, f, l.boot_id, l.monotonic)
+               ?: compare_numbers(f->current_realtime, l.realtime) ?: compare_numbers(f->current_xor_hash, l.xor_hash);
 }
 
 static int compare_locations(cv_journal *j, const JournalFile *a, const JournalFile *b) {
@@ -55,60 +49,64 @@ static int compare_locations(cv_journal *j, const JournalFile *a, const JournalF
 
 // ---- Steps ----
 
-// Finds the next entry that a file has to offer: 1, or 0 without one.
-static int next_beyond_location(cv_journal *j, JournalFile *f, Direction direction) {
-    const bool down = direction == DIRECTION_DOWN;
-    const uint64_t n_entries = f->header->n_entries;
-    if (n_entries == 0 && mmap_cache_fd_got_sigbus(f->cache_fd)) // there are zeros in place of the file
-        return -EIO;
-    if (n_entries != f->last_n_entries) { // the order of boots depends on their newest entries
-        f->newest_mtime = 0;              // which shows later than what was written to mapped memory
-        (void) journal_file_read_tail_timestamp(j, f);
-    }
-    const bool is_exhausted = f->location_type == (down ? LOCATION_TAIL : LOCATION_HEAD);
-    if (f->last_direction == direction && is_exhausted && n_entries == f->last_n_entries)
-        return 0;
-    // A file that had nothing more goes on behind its last entry of then, whatever others have shown since:
-    // their clocks may be ahead.
-    const bool goes_on = j->location.type == LOCATION_DISCRETE && f->last_direction == direction && down &&
-                         is_exhausted && HEADER_HAS(f->header, tail_entry_offset);
-    const bool searches_anew =
-        !goes_on && (f->last_direction != direction || f->current_offset == 0 || (down && is_exhausted));
-    const uint64_t tail = down && HEADER_HAS(f->header, tail_entry_offset) ? f->header->tail_entry_offset : 0;
-    const auto at_end = [&] {
-        // The values of the last one may not lead to it yet: it is looked at again.
-        if (f != j->current_file && tail > f->current_offset)
-            f->current_offset = tail - (j->level0 ? 1 : 0);
-        return 0;
-    };
-    f->last_n_entries = n_entries;
-    f->last_direction = direction;
-    const uint64_t looked_at_again = goes_on && f->current_offset % 8 != 0 ? f->current_offset + 1 : 0;
-
-    Object *o;
-    uint64_t offset;
-    if (searches_anew || f->location_type != LOCATION_SEEK) {
-        const int r = searches_anew ? find_location(j, f, direction, &o, &offset)
-                                    : next_with_matches(j, f, direction, &o, &offset);
-        if (r <= 0)
-            return r < 0 ? r : at_end();
-        journal_file_save_location(f, o, offset);
-    }
-    // What was shown already, also from another file, is passed over.
-    while (j->location.type == LOCATION_DISCRETE) {
-        const int order = compare_with_location(j, f, j->location);
-        if (searches_anew || f->current_offset == looked_at_again ? (down ? order > 0 : order < 0)
-                                                                  : order != 0)
-            break;
-        const int r = next_with_matches(j, f, direction, &o, &offset);
-        if (r <= 0)
-            return r < 0 ? r : at_end();
-        journal_file_save_location(f, o, offset);
-    }
-    return 1;
+// Whether the entry that a file offers, or a copy of it, was shown already. The order of entries tells that
+// only for files whose place comes from the reader's.
+static bool was_shown(cv_journal *j, const JournalFile *f, Direction direction, bool is_sought) {
+    const Location &l = j->location;
+    if (l.type != LOCATION_DISCRETE)
+        return false;
+    const bool same_boot = cv_id128_equal(f->current_boot_id, l.boot_id);
+    const int order = is_sought   ? compare_with_location(j, f, l)
+                      : same_boot ? compare_numbers(f->current_monotonic, l.monotonic)
+                                  : compare_numbers(f->current_realtime, l.realtime);
+    if (direction == DIRECTION_DOWN ? order > 0 : order < 0)
+        return false;
+    return is_sought || (f->current_xor_hash == l.xor_hash && compare_with_location(j, f, l) == 0) ||
+           was_shown_by_others(j, f, direction);
 }
 
-static void set_location(cv_journal *j, JournalFile *f, const Object *o) {
+static void pass_over(JournalFile *f, Direction direction) {
+    f->place = f->current_offset + (direction == DIRECTION_DOWN ? 1 : 0);
+    f->location_type = LOCATION_DISCRETE;
+}
+
+// Finds the next entry that a file has to offer: 1, or 0 without one.
+static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
+    const bool goes_on = f->last_direction == direction;
+    const uint64_t newest = journal_file_newest_entry(f);
+    if (newest == 0 && mmap_cache_fd_got_sigbus(f->cache_fd)) // there are zeros in place of the file
+        return -EIO;
+    if (newest != f->last_newest_entry) { // the order of boots depends on their newest entries
+        f->newest_mtime = 0;              // which shows later than what was written to mapped memory
+        (void) journal_file_read_tail_timestamp(j, f);
+    } else if (goes_on && f->location_type == LOCATION_TAIL)
+        return 0;
+    f->last_newest_entry = newest;
+    f->last_direction = direction;
+
+    bool waits = goes_on && f->location_type == LOCATION_SEEK;
+    const bool is_sought = !waits && (f->place == 0 || j->location.type == LOCATION_SEEK);
+    if (is_sought)
+        TRY(find_place(j->location, f, direction, &f->place));
+    for (;; waits = false) {
+        if (!waits) {
+            Object *o;
+            uint64_t p;
+            const int r = next_from_place(j, f, direction, &o, &p);
+            if (r <= 0) {
+                f->location_type = LOCATION_TAIL;
+                return r;
+            }
+            journal_file_save_location(f, o, p);
+            f->place = direction == DIRECTION_DOWN ? p : p + 1;
+        }
+        if (!was_shown(j, f, direction, is_sought))
+            return 1;
+        pass_over(f, direction);
+    }
+}
+
+static void show(cv_journal *j, JournalFile *f, const Object *o, Direction direction) {
     j->location = {.type = LOCATION_DISCRETE,
                    .seqnum_set = true,
                    .realtime_set = true,
@@ -121,8 +119,9 @@ static void set_location(cv_journal *j, JournalFile *f, const Object *o) {
                    .boot_id = o->entry.boot_id,
                    .xor_hash = o->entry.xor_hash};
     j->current_file = f;
+    j->current_offset = f->current_offset;
     j->current_field = 0;
-    f->location_type = LOCATION_DISCRETE;
+    pass_over(f, direction);
 }
 
 static void leave_out(cv_journal *j, JournalFile *f, int error) {
@@ -138,54 +137,35 @@ static int find_first(cv_journal *j, Direction direction, JournalFile **ret) {
     JournalFile *first = nullptr;
     for (unsigned i = 0; i < n_files; i++) {
         auto *f = static_cast<JournalFile *>(const_cast<void *>(files[i]));
-        const int r = next_beyond_location(j, f, direction);
+        const int r = find_next(j, f, direction);
         if (r < 0)
             leave_out(j, f, r);
-        else if (r == 0)
-            f->location_type = direction == DIRECTION_DOWN ? LOCATION_TAIL : LOCATION_HEAD;
-        else if (!first || (direction == DIRECTION_DOWN ? compare_locations(j, f, first) < 0
-                                                        : compare_locations(j, f, first) > 0))
+        else if (r > 0 && (!first || (direction == DIRECTION_DOWN ? compare_locations(j, f, first) < 0
+                                                                  : compare_locations(j, f, first) > 0)))
             first = f;
     }
     *ret = first;
     return 0;
 }
 
-// Whether a file that had no more entries may have got one before that which was found now. It may also have
-// been counted already, but not have been in the lists of its values yet.
-static bool must_ask_again(const cv_journal *j, const JournalFile *found) {
-    const bool is_newest = found->current_offset == found->header->tail_entry_offset;
-    bool any = false;
-    for (auto *f : values<JournalFile>(j->files))
-        if (f->location_type == LOCATION_TAIL &&
-            (f->header->n_entries != f->last_n_entries ||
-             (is_newest && j->level0 && f->header->state == STATE_ONLINE))) {
-            f->last_n_entries = 0;
-            any = true;
-        }
-    return any;
-}
-
-bool take_in_changes(cv_journal *j);
 static int step(cv_journal *j, Direction direction) {
     for (;;) {
         JournalFile *first;
         TRY(find_first(j, direction, &first));
-        if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE &&
-            must_ask_again(j, first))
+        // Somebody may have written an earlier entry meanwhile, also to a new file.
+        if (first && direction == DIRECTION_DOWN &&
+            (take_in_changes(j) || first->header->state == STATE_ONLINE))
             TRY(find_first(j, direction, &first));
-        if (first && direction == DIRECTION_DOWN && first->header->state == STATE_ONLINE &&
-            take_in_changes(j))
-            TRY(find_first(j, direction, &first));
+        j->has_places = true;
         if (!first) {
-            if (direction == DIRECTION_UP && j->location.type == LOCATION_TAIL)
-                j->location.type = LOCATION_HEAD; // nothing there yet: whatever comes is new
+            if (j->location.type == LOCATION_TAIL) // which was where the files ended now
+                j->location.type = LOCATION_HEAD;
             return 0;
         }
         Object *o;
         const int r = journal_file_move_to_object(first, OBJECT_ENTRY, first->current_offset, &o);
         if (r >= 0) {
-            set_location(j, first, o);
+            show(j, first, o, direction);
             return 1;
         }
         leave_out(j, first, r); // somebody deleted it since its entry was found
@@ -236,8 +216,19 @@ int cv_journal_previous_skip(cv_journal *j, uint64_t skip) {
 
 // ---- Places to go on from ----
 
-static int seek(cv_journal *j, const Location &location) {
+void detach_location(cv_journal *j) {
+    j->current_file = nullptr;
+    j->current_field = 0;
+    j->has_places = false;
+    hashmap_clear(j->places_left);
+    for (auto *f : values<JournalFile>(j->files))
+        journal_file_reset_location(f);
+}
+
+static int seek(cv_journal *j, Location location) {
     CHECK_READER(j);
+    if (location.type == LOCATION_SEEK && !location.realtime_set)
+        estimate_realtime(j, &location);
     detach_location(j);
     j->location = location;
     return 0;
@@ -250,21 +241,6 @@ int cv_journal_seek_monotonic_usec(cv_journal *j, cv_id128_t boot_id, uint64_t u
     Location l = {.type = LOCATION_SEEK, .monotonic_set = true};
     l.monotonic = usec;
     l.boot_id = boot_id;
-    CHECK_READER(j);
-    uint64_t nearest =
-        UINT64_MAX; // its time of day leads to the place in files that have none of the boot there
-    for (auto *f : values<JournalFile>(j->files))
-        for (const Direction d : {DIRECTION_DOWN, DIRECTION_UP}) {
-            Object *o;
-            if (journal_file_move_to_entry_by_monotonic(f, boot_id, usec, d, &o, nullptr) <= 0)
-                continue;
-            const uint64_t m = o->entry.monotonic, distance = m > usec ? m - usec : usec - m;
-            if (distance < nearest) {
-                nearest = distance;
-                l.realtime = o->entry.realtime - m + usec;
-                l.realtime_set = true;
-            }
-        }
     return seek(j, l);
 }
 
@@ -275,9 +251,9 @@ int cv_journal_seek_realtime_usec(cv_journal *j, uint64_t usec) {
 }
 
 int move_to_current_entry(cv_journal *j, Object **ret) {
-    if (!j->current_file || j->current_file->current_offset == 0)
-        return -EADDRNOTAVAIL;
-    return journal_file_move_to_object(j->current_file, OBJECT_ENTRY, j->current_file->current_offset, ret);
+    return j->current_file
+               ? journal_file_move_to_object(j->current_file, OBJECT_ENTRY, j->current_offset, ret)
+               : -EADDRNOTAVAIL;
 }
 
 // ---- Cursors ----

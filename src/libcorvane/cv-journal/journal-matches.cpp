@@ -229,145 +229,73 @@ static int next_for_match(const Match *m, JournalFile *f, uint64_t after, Direct
     return 1;
 }
 
-// A power cut takes back the last entries, and new ones get their numbers. A file that began after the sought
-// place may hold such ones.
-static bool has_numbers_of(const JournalFile *f, const Location &l) {
-    const Header *h = f->header;
-    return cv_id128_equal(l.seqnum_id, h->seqnum_id) &&
-           !(l.realtime_set && h->head_entry_seqnum <= l.seqnum && h->head_entry_realtime > l.realtime);
-}
-
-// From a place that was sought, by the best of its values. The search is given each of them.
-static int find_from_location(const Location &l, const JournalFile *f, auto by_seqnum, auto by_monotonic,
-                              auto by_realtime, auto any) {
-    if (l.seqnum_set && has_numbers_of(f, l))
-        return by_seqnum();
-    if (l.monotonic_set) {
-        const int r = by_monotonic();
-        if (r != 0)
-            return r;
-    }
-    return l.realtime_set ? by_realtime() : any();
-}
-
-static int find_value(cv_journal *j, const Match *m, JournalFile *f, Direction direction, uint64_t *ret) {
-    Object *d;
-    uint64_t offset;
-    const int r = find_data(m, f, &d, &offset);
-    if (r <= 0)
-        return r;
-    const Location &l = j->location;
-    const auto again = [&](auto search) { // the boot's list took the object's place
-        TRY(journal_file_move_to_object(f, OBJECT_DATA, offset, &d));
-        return search();
-    };
-    const auto any = [&] { return journal_file_move_to_entry_for_data(f, d, direction, nullptr, ret); };
-    if (l.type == LOCATION_HEAD)
-        return direction == DIRECTION_DOWN ? any() : 0;
-    if (l.type == LOCATION_TAIL)
-        return direction == DIRECTION_UP ? any() : 0;
-    return find_from_location(
-        l, f,
-        [&] {
-            return journal_file_move_to_entry_by_seqnum_for_data(f, d, l.seqnum, direction, nullptr, ret);
-        },
-        [&] {
-            return journal_file_move_to_entry_by_monotonic_for_data(f, d, l.boot_id, l.monotonic, direction,
-                                                                    nullptr, ret);
-        },
-        [&] {
-            return again([&] {
-                return journal_file_move_to_entry_by_realtime_for_data(f, d, l.realtime, direction, nullptr,
-                                                                       ret);
-            });
-        },
-        [&] { return again(any); });
-}
-
-static int find_location_for_match(cv_journal *j, const Match *m, JournalFile *f, Direction direction,
-                                   uint64_t *ret) {
-    if (m->type == MATCH_DISCRETE)
-        return find_value(j, m, f, direction, ret);
-    if (m->type == MATCH_OR_TERM)
-        return nearest_of(
-            m, direction,
-            [&](const Match *child, uint64_t *p) {
-                return find_location_for_match(j, child, f, direction, p);
-            },
-            ret);
-    if (!m->children)
-        return 0;
-    uint64_t farthest = 0;
-    for (const Match *child : children_of(m)) {
+// An entry is listed before the lists of all its values have it, but the entry itself names them.
+static int holds_for(const Match *m, JournalFile *f, uint64_t entry) {
+    if (m->type == MATCH_DISCRETE) {
         uint64_t p;
-        const int r = find_location_for_match(j, child, f, direction, &p);
+        const int r = find_data(m, f, nullptr, &p);
         if (r <= 0)
             return r;
-        farthest = child == m->children ? p : farther(farthest, p, direction);
+        Object *o;
+        TRY(journal_file_move_to_object(f, OBJECT_ENTRY, entry, &o));
+        for (uint64_t i = 0, n = journal_file_entry_n_items(f, o); i < n; i++)
+            if (journal_file_entry_item_object_offset(f, o, i) == p)
+                return 1;
+        return 0;
     }
-    return next_for_match(m, f, farthest, direction, ret);
+    const bool any = m->type == MATCH_OR_TERM;
+    for (const Match *child : children_of(m)) {
+        const int r = holds_for(child, f, entry);
+        if (r < 0 || (r > 0) == any)
+            return r;
+    }
+    return !any && m->children;
 }
 
-static int find_any_location(cv_journal *j, JournalFile *f, Direction direction, uint64_t *ret) {
-    const Location &l = j->location;
-    const auto any = [&] { return journal_file_next_entry(f, 0, direction, nullptr, ret); };
-    if (l.type == LOCATION_HEAD)
-        return direction == DIRECTION_DOWN ? any() : 0;
-    if (l.type == LOCATION_TAIL)
-        return direction == DIRECTION_UP ? any() : 0;
-    return find_from_location(
-        l, f, [&] { return journal_file_move_to_entry_by_seqnum(f, l.seqnum, direction, nullptr, ret); },
-        [&] {
-            return journal_file_move_to_entry_by_monotonic(f, l.boot_id, l.monotonic, direction, nullptr,
-                                                           ret);
-        },
-        [&] { return journal_file_move_to_entry_by_realtime(f, l.realtime, direction, nullptr, ret); }, any);
+// The newest entry may not be in all lists yet, and while it is looked at there may come others.
+static int next_of_online_file(const Match *m, JournalFile *f, uint64_t place, uint64_t *ret) {
+    for (;;) {
+        const uint64_t newest = journal_file_newest_entry(f);
+        const int r = next_for_match(m, f, place, DIRECTION_DOWN, ret);
+        if (r < 0 || (r > 0 && *ret <= newest))
+            return r;
+        if (newest >= place) {
+            if (holds_for(m, f, newest) > 0) {
+                *ret = newest;
+                return 1;
+            }
+            place = newest + 1;
+        }
+        if (journal_file_newest_entry(f) == newest)
+            return r;
+    }
 }
 
-static int next_beyond(cv_journal *j, JournalFile *f, uint64_t p, Direction direction, uint64_t *ret) {
+static int next_of_all(const cv_journal *j, JournalFile *f, uint64_t place, Direction direction,
+                       uint64_t *ret) {
     const bool down = direction == DIRECTION_DOWN;
-    uint64_t q;
-    const int r = j->level0 ? next_for_match(j->level0, f, p + (down ? 1 : UINT64_MAX), direction, &q)
-                            : journal_file_next_entry(f, p, direction, nullptr, &q);
-    if (r <= 0)
-        return r;
-    if (down ? q <= p : q >= p) // a damaged list could make this go round for ever
-        return -EBADMSG;
-    *ret = q;
-    return 1;
+    if (!j->level0)
+        return journal_file_next_entry(f, down ? place - 1 : place, direction, nullptr, ret);
+    return down && f->header->state == STATE_ONLINE
+               ? next_of_online_file(j->level0, f, place, ret)
+               : next_for_match(j->level0, f, down ? place : place - 1, direction, ret);
 }
 
-// Entries that are damaged are passed over.
-static int map_entry(cv_journal *j, JournalFile *f, Direction direction, int r, uint64_t p, Object **ret,
-                     uint64_t *ret_offset) {
-    for (; r > 0; r = next_beyond(j, f, p, direction, &p)) {
+int next_from_place(const cv_journal *j, JournalFile *f, Direction direction, Object **ret,
+                    uint64_t *ret_offset) {
+    const bool down = direction == DIRECTION_DOWN;
+    for (uint64_t place = f->place;;) {
+        uint64_t p;
+        const int r = next_of_all(j, f, place, direction, &p);
+        if (r <= 0)
+            return r;
+        if (down ? p < place : p >= place) // a damaged list could make this go round for ever
+            return -EBADMSG;
         const int mapped = journal_file_move_to_object(f, OBJECT_ENTRY, p, ret);
-        if (is_damaged(mapped))
-            continue;
-        TRY(mapped);
-        *ret_offset = p;
-        return 1;
+        if (!is_damaged(mapped)) {
+            *ret_offset = p;
+            return mapped < 0 ? mapped : 1;
+        }
+        place = down ? p + 1 : p;
     }
-    return r;
-}
-
-int find_location(cv_journal *j, JournalFile *f, Direction direction, Object **ret, uint64_t *ret_offset) {
-    uint64_t p = 0;
-    const int r = j->level0 ? find_location_for_match(j, j->level0, f, direction, &p)
-                            : find_any_location(j, f, direction, &p);
-    return map_entry(j, f, direction, r, p, ret, ret_offset);
-}
-
-int next_with_matches(cv_journal *j, JournalFile *f, Direction direction, Object **ret,
-                      uint64_t *ret_offset) {
-    uint64_t p = 0;
-    const int r = next_beyond(j, f, f->current_offset, direction, &p);
-    return map_entry(j, f, direction, r, p, ret, ret_offset);
-}
-
-void detach_location(cv_journal *j) {
-    j->current_file = nullptr;
-    j->current_field = 0;
-    for (auto *f : values<JournalFile>(j->files))
-        journal_file_reset_location(f);
 }

@@ -49,13 +49,17 @@ struct cv_journal {
 
     Location location;
     JournalFile *current_file; // with the entry that the reader is at
+    uint64_t current_offset;
     uint64_t current_field;
     Match *level0, *level1, *level2; // where new conditions, alternatives and values go
+    bool has_places;                 // in its files
+    Hashmap *places_left;            // in files that are gone, see file-places.cpp
     uint64_t origin_id;
 
     int inotify_fd;
     unsigned invalidate_counter, last_invalidate_counter;
     usec_t last_process_usec;
+    bool has_untold_changes;
     unsigned generation;
 
     char *unique_field;
@@ -86,17 +90,29 @@ int add_root_directory(cv_journal *j, const char *path, bool may_be_missing);
 int add_directory(cv_journal *j, const char *prefix, const char *dirname);
 int add_search_paths(cv_journal *j);
 void add_file_by_name(cv_journal *j, const char *prefix, const char *name);
-JournalFile *find_file_by_name(const cv_journal *j, const char *prefix, const char *name);
+void remove_file_by_name(cv_journal *j, const char *prefix, const char *name);
 void remove_file_real(cv_journal *j, JournalFile *f);
 void remove_directory(cv_journal *j, Directory *d);
 void directory_watch(cv_journal *j, Directory *d, int fd, uint32_t mask);
 
 // ---- Matches ----
 
-// The first entry of a file from the reader's place on, and the one after the file's present one.
-int find_location(cv_journal *j, JournalFile *f, Direction direction, Object **ret, uint64_t *ret_offset);
-int next_with_matches(cv_journal *j, JournalFile *f, Direction direction, Object **ret, uint64_t *ret_offset);
+// The entry of a file behind its place, or before it: 1, or 0 without one.
+int next_from_place(const cv_journal *j, JournalFile *f, Direction direction, Object **ret,
+                    uint64_t *ret_offset);
 void detach_location(cv_journal *j); // every file searches anew
+
+// ---- Places in files ----
+
+int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t *ret);
+void estimate_realtime(cv_journal *j, Location *l); // from the files that know the number or the boot
+bool was_shown_by_others(cv_journal *j, const JournalFile *f, Direction direction);
+// What a file has shown stays shown when the file leaves, and when it comes back under another name.
+void leave_place(cv_journal *j, JournalFile *f);
+void take_place(cv_journal *j, JournalFile *f);
+
+// Takes in what happened to the files, if anything did; cv_journal_process() tells it later.
+bool take_in_changes(cv_journal *j);
 
 // ---- Entries ----
 

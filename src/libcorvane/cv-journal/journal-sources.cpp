@@ -166,6 +166,7 @@ void remove_file_real(cv_journal *j, JournalFile *f) {
         j->fields_offset = j->fields_bucket = 0;
         j->fields_file_lost = !next;
     }
+    leave_place(j, f);
     journal_file_unlink_newest_by_boot_id(j, f);
     journal_file_close(f);
     j->invalidate_counter++;
@@ -223,6 +224,7 @@ static int add_open_file(cv_journal *j, int fd, const char *path) {
         return r;
     }
     f->last_seen_generation = j->generation;
+    take_place(j, f.get());
     j->has_runtime_files = j->has_runtime_files || path_has_prefix(j, f->path, "/run");
     j->has_persistent_files = j->has_persistent_files || path_has_prefix(j, f->path, "/var");
     j->on_network = j->on_network || fd_is_network_fs(f->fd) > 0;
@@ -256,9 +258,10 @@ void add_file_by_name(cv_journal *j, const char *prefix, const char *name) {
         (void) add_any_file(j, -EBADF, path.get());
 }
 
-JournalFile *find_file_by_name(const cv_journal *j, const char *prefix, const char *name) {
+void remove_file_by_name(cv_journal *j, const char *prefix, const char *name) {
     const OwnedString path = path_join(prefix, name);
-    return path ? hashmap_get<JournalFile>(j->files, path.get()) : nullptr;
+    if (JournalFile *f = path ? hashmap_get<JournalFile>(j->files, path.get()) : nullptr)
+        remove_file_real(j, f);
 }
 
 // ---- Directories ----
@@ -471,6 +474,7 @@ void cv_journal_close(cv_journal *j) {
         journal_file_close(f);
     iterated_cache_free(j->files_cache);
     hashmap_free(j->files);
+    hashmap_free(j->places_left);
     while (auto *d = hashmap_first<Directory>(j->directories_by_path))
         remove_directory(j, d);
     hashmap_free(j->directories_by_path);

@@ -291,32 +291,24 @@ TEST(JournalReader, FollowsItsFiles) {
     EXPECT_EQ(all(j.get()), "");
 }
 
-// A writer counts an entry before its values lead to it, and readers may come in between.
-TEST(JournalReader, FindsEntriesThatWereOnlyHalfThere) {
+// A writer lists an entry before the lists of its values have it, and readers may come in between.
+TEST(JournalReader, ShowsEntriesThatAreOnlyHalfListed) {
     const ScratchFolder scratch;
-    const std::string path = scratch.path("a.journal");
-    JournalWriter a(path);
+    JournalWriter a(scratch.path("a.journal"));
     a.add({"N=0", "X=1"});
-    OwnedJournal of_directory = open_directory(scratch.path()), of_file;
-    const char *paths[] = {path.c_str(), nullptr};
-    ASSERT_EQ(cv_journal_open_files(Out(of_file), paths, 0), 0);
-    for (cv_journal *j : {of_directory.get(), of_file.get()}) {
-        ASSERT_EQ(cv_journal_add_match(j, "X=1", 0), 0);
-        cv_journal_wait(j, 0);
-        EXPECT_EQ(all(j), "0");
-    }
+    const OwnedJournal j = open_directory(scratch.path());
+    ASSERT_EQ(cv_journal_add_match(j.get(), "X=1", 0), 0);
+    EXPECT_EQ(all(j.get()), "0");
     a.add({"N=1", "X=1"});
-    Object *o;
-    ASSERT_EQ(journal_file_find_data_object(a.get(), "X=1", 3, &o, nullptr), 1);
-    o->data.n_entries--;
-    EXPECT_EQ(all(of_directory.get()) + all(of_file.get()), "");
-    o->data.n_entries++;
-    ASSERT_EQ(journal_file_find_data_object(a.get(), "N=1", 3, &o, nullptr), 1);
-    o->data.n_entries = 0; // nor is an entry shown without the value that is being linked
-    for (cv_journal *j : {of_directory.get(), of_file.get()}) {
-        EXPECT_EQ(cv_journal_wait(j, USEC_PER_SEC), CV_JOURNAL_APPEND);
-        EXPECT_EQ(all(j), "1");
-    }
+    Object *x, *n;
+    ASSERT_EQ(journal_file_find_data_object(a.get(), "X=1", 3, &x, nullptr), 1);
+    x->data.n_entries--;
+    ASSERT_EQ(journal_file_find_data_object(a.get(), "N=1", 3, &n, nullptr), 1);
+    n->data.n_entries = 0;
+    EXPECT_EQ(all(j.get()), "1");
+    ASSERT_EQ(journal_file_find_data_object(a.get(), "X=1", 3, &x, nullptr), 1);
+    x->data.n_entries++;
+    EXPECT_EQ(all(j.get()), "");
 }
 
 // Far more pages are missing than faults are kept.

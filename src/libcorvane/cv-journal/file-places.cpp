@@ -1,0 +1,172 @@
+// Where a reader is in each of its files. A place moves over entries that were shown and over copies of them,
+// never over others: they may come late, from another clock or in a new file.
+#include "basic/time/time-values.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+#include "libcorvane/cv-id128/identifier.h"
+#include "libcorvane/cv-journal/journal-reader.h"
+
+#include <algorithm>
+
+constexpr uint64_t BEGINNING = 1;
+
+// ---- From the reader's place to one in a file ----
+
+// A power cut takes back the last entries, and new ones get their numbers. A file that began after the sought
+// place may hold such ones.
+static bool has_numbers_of(const JournalFile *f, const Location &l) {
+    const Header *h = f->header;
+    return l.seqnum_set && cv_id128_equal(l.seqnum_id, h->seqnum_id) &&
+           !(l.realtime_set && h->head_entry_seqnum <= l.seqnum && h->head_entry_realtime > l.realtime);
+}
+
+int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
+    const bool down = direction == DIRECTION_DOWN,
+               to_beginning = l.type == LOCATION_HEAD || (l.type != LOCATION_TAIL && down);
+    *ret = to_beginning ? BEGINNING : journal_file_newest_entry(f) + 1;
+    if (l.type == LOCATION_HEAD || l.type == LOCATION_TAIL)
+        return 0;
+
+    const auto search = [&](auto by) {
+        uint64_t p;
+        int r = by(direction, &p);
+        if (r > 0)
+            *ret = down ? p : p + 1;
+        else if (r == 0 &&
+                 (r = by(down ? DIRECTION_UP : DIRECTION_DOWN, &p)) > 0) // all lie on the other side
+            *ret = down ? p + 1 : p;
+        return is_damaged(r) ? 0 : r;
+    };
+    // By the best of the values that the file knows.
+    int r = 0;
+    if (has_numbers_of(f, l))
+        r = search([&](Direction d, uint64_t *p) {
+            return journal_file_move_to_entry_by_seqnum(f, l.seqnum, d, nullptr, p);
+        });
+    if (r == 0 && l.monotonic_set)
+        r = search([&](Direction d, uint64_t *p) {
+            return journal_file_move_to_entry_by_monotonic(f, l.boot_id, l.monotonic, d, nullptr, p);
+        });
+    if (r == 0 && l.realtime_set)
+        r = search([&](Direction d, uint64_t *p) {
+            return journal_file_move_to_entry_by_realtime(f, l.realtime, d, nullptr, p);
+        });
+    return r;
+}
+
+void estimate_realtime(cv_journal *j, Location *l) {
+    uint64_t nearest = UINT64_MAX;
+    for (auto *f : values<JournalFile>(j->files))
+        for (const Direction d : {DIRECTION_DOWN, DIRECTION_UP}) {
+            const bool by_number = has_numbers_of(f, *l);
+            Object *o;
+            if (by_number ? journal_file_move_to_entry_by_seqnum(f, l->seqnum, d, &o, nullptr) <= 0
+                          : !l->monotonic_set || journal_file_move_to_entry_by_monotonic(
+                                                     f, l->boot_id, l->monotonic, d, &o, nullptr) <= 0)
+                continue;
+            const uint64_t found = by_number ? o->entry.seqnum : o->entry.monotonic,
+                           sought = by_number ? l->seqnum : l->monotonic,
+                           distance = std::max(found, sought) - std::min(found, sought);
+            if (distance >= nearest)
+                continue;
+            nearest = distance;
+            l->realtime =
+                by_number ? o->entry.realtime : usec_sub(usec_add(o->entry.realtime, sought), found);
+        }
+    l->realtime_set = nearest != UINT64_MAX;
+}
+
+// ---- Copies ----
+
+namespace {
+
+// What an entry has in common with its copies in other files.
+struct EntryTraits {
+    cv_id128_t boot_id;
+    uint64_t monotonic, realtime, xor_hash;
+};
+
+// How far a reader came in a file that is gone.
+struct LeftPlace {
+    cv_id128_t file_id;
+    uint64_t place;
+    EntryTraits last; // the entry before that
+};
+
+} // namespace
+
+static constexpr hash_ops left_place_ops = typed_hash_ops<id128_hash_func, id128_compare_func, nullptr, free>;
+
+static EntryTraits traits_of(const EntryObject &e) {
+    return {e.boot_id, e.monotonic, e.realtime, e.xor_hash};
+}
+
+// Where a file has the entry; 0 when it doesn't.
+static uint64_t find_entry(JournalFile *f, const EntryTraits &e) {
+    Object *o;
+    uint64_t p;
+    int r = journal_file_move_to_entry_by_monotonic(f, e.boot_id, e.monotonic, DIRECTION_DOWN, &o, &p);
+    for (; r > 0 && o->entry.monotonic == e.monotonic;
+         r = journal_file_next_entry(f, p, DIRECTION_DOWN, &o, &p))
+        if (o->entry.xor_hash == e.xor_hash && o->entry.realtime == e.realtime)
+            return p;
+    return 0;
+}
+
+bool was_shown_by_others(cv_journal *j, const JournalFile *f, Direction direction) {
+    const EntryTraits offered = {f->current_boot_id, f->current_monotonic, f->current_realtime,
+                                 f->current_xor_hash};
+    for (auto *other : values<JournalFile>(j->files)) {
+        if (other == f || other->place == 0 ||
+            !cv_id128_equal(other->header->machine_id, f->header->machine_id))
+            continue;
+        if (const uint64_t p = find_entry(other, offered);
+            p > 0 && (direction == DIRECTION_DOWN) == (p < other->place))
+            return true;
+    }
+    return false;
+}
+
+// Somebody may have moved the entries of a file that is gone to this one, as when the log gets its lasting
+// place.
+static void pass_over_copies(JournalFile *f, const EntryTraits &last) {
+    if (const uint64_t p = find_entry(f, last); p >= f->place) {
+        f->place = p + 1;
+        f->location_type = LOCATION_DISCRETE;
+    }
+}
+
+// ---- Files that come and go ----
+
+void leave_place(cv_journal *j, JournalFile *f) {
+    OwnedBlock<LeftPlace> left(f->place > 0 ? allocate_zeroed<LeftPlace>() : nullptr);
+    if (!left)
+        return;
+    left->file_id = f->file_id;
+    left->place = f->place;
+    Object *o;
+    if (journal_file_next_entry(f, f->place, DIRECTION_UP, &o, nullptr) > 0)
+        left->last = traits_of(o->entry);
+    for (auto *other : values<JournalFile>(j->files))
+        if (other->place > 0 && other->header->state == STATE_ONLINE)
+            pass_over_copies(other, left->last);
+    free(hashmap_remove<LeftPlace>(j->places_left, &f->file_id));
+    if (hashmap_ensure_put(&j->places_left, &left_place_ops, &left->file_id, left.get()) > 0)
+        (void) left.release();
+}
+
+void take_place(cv_journal *j, JournalFile *f) {
+    f->file_id = f->header->file_id;
+    if (!j->has_places || j->location.type == LOCATION_SEEK) // it will be sought
+        return;
+    if (const auto *left = hashmap_get<LeftPlace>(j->places_left, &f->file_id)) {
+        f->place = left->place;
+        return;
+    }
+    f->place = BEGINNING;
+    for (const auto *other : values<JournalFile>(j->files))
+        if (other != f && cv_id128_equal(other->file_id, f->file_id)) // it still has its old name, too
+            f->place = other->place;
+    for (const auto *left : values<LeftPlace>(j->places_left))
+        pass_over_copies(f, left->last);
+}

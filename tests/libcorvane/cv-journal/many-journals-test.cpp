@@ -1,0 +1,395 @@
+// What readers show of random journals, beside a plain list of their entries. Each run takes the same worlds;
+// JOURNAL_WORLDS=10000 takes as many, from JOURNAL_FIRST on.
+#include "basic/time/time-values.h"
+#include "fundamental/memory-blocks.h"
+#include "libcorvane/cv-id128/identifier.h"
+#include "libcorvane/cv-journal/cv-journal.h"
+#include "libcorvane/cv-journal/entry-search.h"
+#include "libcorvane/cv-journal/journal-appending.h"
+#include "shared/journal-files/file-archiving.h"
+#include "tests/support/isolated-case.h"
+#include "tests/support/sample-journals.h"
+#include "tests/support/scratch-folder.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <map>
+#include <poll.h>
+#include <random>
+#include <stdlib.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+using testing::IsEmpty;
+
+struct Entry {
+    usec_t realtime, monotonic;
+    cv_id128_t boot;
+    int kind;
+};
+
+struct Machine {
+    cv_id128_t id = {}, boot = {}, series = {};
+    uint64_t seqnum = 0;
+    usec_t clock = 0, booted = 0; // how far its clock is ahead of the slowest one
+    std::vector<OwnedWrittenFile> files;
+};
+
+enum Clocks { AGREE, DIFFER, JUMP };
+
+class World {
+public:
+    World(unsigned seed, Clocks clocks) : random_(seed), clocks_(clocks), machines_(1 + random(3)) {
+        for (Machine &m : machines_) {
+            cv_id128_randomize(&m.id);
+            cv_id128_randomize(&m.series);
+            std::filesystem::create_directory(folder(m));
+            m.clock = 1 + static_cast<usec_t>(&m - machines_.data()); // so that no two entries have one time
+            if (clocks == DIFFER)
+                m.clock += random(5000) * 10;
+            boot(m);
+            begin_file(m);
+        }
+    }
+
+    unsigned random(unsigned n) { return static_cast<unsigned>(random_() % n); }
+
+    void write() {
+        Machine &m = any_machine();
+        time_ += 10 * (1 + random(100));
+        const Entry e = {.realtime = time_ + m.clock,
+                         .monotonic = time_ - m.booted,
+                         .boot = m.boot,
+                         .kind = static_cast<int>(random(3))};
+        const std::string texts[] = {"N=" + std::to_string(entries.size()), "KIND=" + std::to_string(e.kind),
+                                     std::string("_BOOT_ID=") + id128_text(m.boot).text};
+        iovec fields[std::size(texts)];
+        for (size_t i = 0; i < std::size(texts); i++)
+            fields[i] = {const_cast<char *>(texts[i].data()), texts[i].size()};
+        const dual_timestamp at = {.realtime = e.realtime, .monotonic = e.monotonic};
+        JournalFile *f = m.files[random(static_cast<unsigned>(m.files.size()))].get();
+        ASSERT_EQ(journal_file_append_entry(f, &at, &m.boot, fields, std::size(fields), &m.seqnum, &m.series,
+                                            nullptr, nullptr),
+                  0);
+        entries.push_back(e);
+    }
+
+    // What happens to machines and files while they log; whether readers must hear of another file.
+    bool happen() {
+        Machine &m = any_machine();
+        switch (random(8)) {
+        case 0:
+            begin_file(m);
+            return true;
+        case 1:
+        case 2: {
+            OwnedWrittenFile &file = m.files[random(static_cast<unsigned>(m.files.size()))];
+            JournalFile *f = file.release();
+            EXPECT_EQ(journal_file_rotate(&f, cache_.get(), {}, UINT64_MAX, nullptr), 0);
+            f->header->machine_id = m.id;
+            file.reset(f);
+            return true;
+        }
+        case 3:
+            boot(m);
+            return false;
+        case 4: // an archived file is written anew, as where its blocks are to be shared
+            for (const auto &file : std::filesystem::directory_iterator(folder(m)))
+                if (file.path().string().find('@') != std::string::npos) {
+                    std::filesystem::copy_file(file.path(), scratch_.path("copy"));
+                    std::filesystem::rename(scratch_.path("copy"), file.path());
+                    return true;
+                }
+            return false;
+        default:
+            for (unsigned n = random(8); n > 0; n--)
+                write();
+            return false;
+        }
+    }
+
+    // Moves the entries of one file into another one, as when the log gets its lasting place.
+    void move_log() {
+        Machine &m = any_machine();
+        begin_file(m);
+        JournalFile *from = m.files.front().get(), *to = m.files.back().get();
+        Object *o;
+        uint64_t p = 0;
+        while (journal_file_next_entry(from, p, DIRECTION_DOWN, &o, &p) > 0)
+            ASSERT_EQ(journal_file_copy_entry(from, to, o, p, &m.seqnum, &m.series), 0);
+        journal_file_post_change(to);
+        std::filesystem::remove(from->path);
+        m.files.erase(m.files.begin());
+    }
+
+    std::vector<int> in_order(int kind = -1) const {
+        std::vector<int> order;
+        for (size_t i = 0; i < entries.size(); i++)
+            if (kind < 0 || entries[i].kind == kind)
+                order.push_back(static_cast<int>(i));
+        std::sort(order.begin(), order.end(), [&](int a, int b) {
+            return entries[static_cast<size_t>(a)].realtime < entries[static_cast<size_t>(b)].realtime;
+        });
+        return order;
+    }
+
+    OwnedJournal reader(int kind = -1) const {
+        OwnedJournal j;
+        EXPECT_EQ(cv_journal_open_directory(Out(j), scratch_.path().c_str(), 0), 0);
+        if (kind >= 0)
+            cv_journal_add_match(j.get(), ("KIND=" + std::to_string(kind)).c_str(), 0);
+        return j;
+    }
+
+    std::vector<Entry> entries;
+
+private:
+    Machine &any_machine() { return machines_[random(static_cast<unsigned>(machines_.size()))]; }
+    std::string folder(const Machine &m) const { return scratch_.path(id128_text(m.id).text); }
+
+    void boot(Machine &m) {
+        cv_id128_randomize(&m.boot);
+        m.booted = time_ - 1000;
+        if (clocks_ == JUMP)
+            m.clock = static_cast<usec_t>(&m - machines_.data()) + 10 * random(2) * random(100'000);
+    }
+
+    void begin_file(Machine &m) {
+        JournalMetrics metrics;
+        journal_reset_metrics(&metrics);
+        metrics.max_size = 512 << 10;
+        metrics.keep_free = 0;
+        OwnedWrittenFile f;
+        const std::string path = folder(m) + "/" + std::to_string(n_files_++) + ".journal";
+        ASSERT_EQ(journal_file_open(-EBADF, path.c_str(), O_RDWR | O_CREAT, {}, 0640, UINT64_MAX, &metrics,
+                                    cache_.get(), nullptr, Out(f)),
+                  0);
+        f->header->machine_id = m.id;
+        m.files.push_back(static_cast<OwnedWrittenFile &&>(f));
+    }
+
+    std::mt19937 random_;
+    Clocks clocks_;
+    ScratchFolder scratch_;
+    OwnedMMapCache cache_{mmap_cache_new()};
+    usec_t time_ = 1'000'000 * USEC_PER_SEC;
+    int n_files_ = 0;
+    std::vector<Machine> machines_;
+};
+
+int number(cv_journal *j) {
+    const void *data;
+    size_t size;
+    return cv_journal_get_data(j, "N", &data, &size) < 0
+               ? -1
+               : atoi(std::string(static_cast<const char *>(data), size).c_str() + 2);
+}
+
+std::vector<int> all(cv_journal *j, int (*step)(cv_journal *) = cv_journal_next) {
+    std::vector<int> shown;
+    while (step(j) > 0)
+        shown.push_back(number(j));
+    return shown;
+}
+
+std::vector<int> reversed(std::vector<int> list) {
+    std::reverse(list.begin(), list.end());
+    return list;
+}
+
+std::vector<int> sorted(std::vector<int> list) {
+    std::sort(list.begin(), list.end());
+    return list;
+}
+
+// What wasn't shown once, and how often it was.
+std::map<int, int> amiss(const std::vector<int> &shown, const std::vector<int> &expected) {
+    std::map<int, int> times;
+    for (const int n : expected)
+        times[n] = 0;
+    for (const int n : shown)
+        times[n]++;
+    std::erase_if(times, [&](const auto &one) { return one.second == 1; });
+    return times;
+}
+
+void in_worlds(auto test) {
+    const auto setting = [](const char *name, unsigned usual) {
+        const char *text = getenv(name);
+        return text ? static_cast<unsigned>(atoi(text)) : usual;
+    };
+    const unsigned first = setting("JOURNAL_FIRST", 0), end = first + setting("JOURNAL_WORLDS", 30);
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/tmp"}}, [&] { // in memory
+        for (unsigned seed = first; seed < end && !testing::Test::HasFailure(); seed++) {
+            SCOPED_TRACE("world " + std::to_string(seed));
+            test(seed);
+        }
+    });
+}
+
+} // namespace
+
+TEST(ManyJournals, AreOneSequence) {
+    in_worlds([](unsigned seed) {
+        World world(seed, seed % 2 ? AGREE : DIFFER);
+        while (world.entries.size() < 60)
+            world.happen();
+        for (const int kind : {-1, 1}) {
+            SCOPED_TRACE("kind " + std::to_string(kind));
+            const std::vector<int> order = world.in_order(kind);
+            const OwnedJournal j = world.reader(kind);
+            EXPECT_EQ(all(j.get()), order);
+            cv_journal_seek_tail(j.get());
+            EXPECT_EQ(all(j.get(), cv_journal_previous), reversed(order));
+
+            // To and fro, from places that are named in all ways.
+            int at = 0;
+            for (int i = 0; i < 100; i++) {
+                if (world.random(10) == 0) {
+                    at = static_cast<int>(world.random(static_cast<unsigned>(order.size())));
+                    const Entry &e = world.entries[static_cast<size_t>(order[static_cast<size_t>(at)])];
+                    const unsigned way = world.random(3);
+                    SCOPED_TRACE("way " + std::to_string(way));
+                    if (way == 0)
+                        cv_journal_seek_realtime_usec(j.get(), e.realtime);
+                    else if (way == 1)
+                        cv_journal_seek_monotonic_usec(j.get(), e.boot, e.monotonic);
+                    else {
+                        const OwnedJournal other = world.reader();
+                        OwnedString cursor;
+                        cv_journal_seek_realtime_usec(other.get(), e.realtime);
+                        ASSERT_EQ(cv_journal_next(other.get()), 1);
+                        ASSERT_EQ(cv_journal_get_cursor(other.get(), Out(cursor)), 0);
+                        std::string text = cursor.get();
+                        const size_t b = text.find("b="), t = text.find("t=");
+                        const std::string parts[] = {text, text.substr(0, b - 1), text.substr(b, t - b - 1),
+                                                     text.substr(t)};
+                        ASSERT_EQ(cv_journal_seek_cursor(j.get(), parts[world.random(4)].c_str()), 0);
+                    }
+                    ASSERT_EQ(world.random(2) ? cv_journal_next(j.get()) : cv_journal_previous(j.get()), 1);
+                    ASSERT_EQ(number(j.get()), order[static_cast<size_t>(at)]);
+                }
+                const bool down = world.random(2);
+                const int next = at + (down ? 1 : -1);
+                const bool is_there = next >= 0 && next < static_cast<int>(order.size());
+                ASSERT_EQ(down ? cv_journal_next(j.get()) : cv_journal_previous(j.get()), is_there);
+                at = is_there ? next : at;
+                ASSERT_EQ(number(j.get()), order[static_cast<size_t>(at)]);
+            }
+        }
+    });
+}
+
+// Clocks that are set during a boot leave no order that all would agree on.
+TEST(ManyJournals, ShowEachEntryOnceWhateverTheirClocksSay) {
+    in_worlds([](unsigned seed) {
+        World world(seed, JUMP);
+        while (world.entries.size() < 60)
+            world.happen();
+        for (const int kind : {-1, 1}) {
+            const OwnedJournal j = world.reader(kind);
+            EXPECT_THAT(amiss(all(j.get()), world.in_order(kind)), IsEmpty());
+            cv_journal_seek_tail(j.get());
+            EXPECT_THAT(amiss(all(j.get(), cv_journal_previous), world.in_order(kind)), IsEmpty());
+        }
+    });
+}
+
+TEST(ManyJournals, WhoeverFollowsSeesEachEntryOnce) {
+    in_worlds([](unsigned seed) {
+        const auto clocks = static_cast<Clocks>(seed % 3);
+        World world(seed, clocks);
+        for (unsigned n = world.random(30); n > 0; n--)
+            world.happen();
+        const int kind = seed % 4 == 3 ? 1 : -1;
+        const OwnedJournal j = world.reader(kind);
+        const bool from_end = world.random(2);
+        const std::vector<int> before = sorted(world.in_order(kind));
+        std::vector<int> shown;
+        if (from_end) {
+            cv_journal_seek_tail(j.get());
+            EXPECT_GE(world.random(2) ? cv_journal_previous(j.get()) : cv_journal_next(j.get()), 0);
+        }
+        pollfd waiting = {.fd = cv_journal_get_fd(j.get()), .events = POLLIN, .revents = 0};
+        cv_journal_wait(j.get(), 0);
+        const auto read = [&](unsigned n) {
+            while (n-- > 0 && cv_journal_next(j.get()) > 0)
+                shown.push_back(number(j.get()));
+        };
+        bool has_new_file = false;
+        for (int i = 0; i < 60; i++) {
+            if (clocks != AGREE &&
+                world.random(12) == 0) { // copies get new numbers, by which they are sorted
+                world.move_log();
+                has_new_file = true;
+            }
+            has_new_file = world.happen() || has_new_file;
+            read(world.random(10));
+            if (world.random(4) == 0 && has_new_file) {
+                EXPECT_EQ(poll(&waiting, 1, 0), 1);
+                EXPECT_EQ(cv_journal_process(j.get()), CV_JOURNAL_INVALIDATE);
+                has_new_file = false;
+            }
+        }
+        do
+            read(1000);
+        while (cv_journal_process(j.get()) != CV_JOURNAL_NOP);
+        std::vector<int> expected;
+        const std::vector<int> now = world.in_order(kind);
+        std::copy_if(now.begin(), now.end(), std::back_inserter(expected), [&](int n) {
+            return !from_end || !std::binary_search(before.begin(), before.end(), n);
+        });
+        EXPECT_THAT(amiss(shown, expected), IsEmpty());
+        if (clocks == AGREE) {
+            EXPECT_EQ(shown, expected);
+        }
+    });
+}
+
+// Another process writes to several files as fast as it can, and replaces them.
+TEST(ManyJournals, FollowersKeepUpWithAWriter) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/tmp"}}, [] {
+        constexpr int n_entries = 20'000;
+        const ScratchFolder scratch;
+        OwnedJournal readers[2];
+        for (OwnedJournal &j : readers)
+            ASSERT_EQ(cv_journal_open_directory(Out(j), scratch.path().c_str(), 0), 0);
+        cv_journal_add_match(readers[1].get(), "KIND=1", 0);
+        cv_journal_add_match(readers[1].get(), "ANY=1", 0);
+        const pid_t writer = fork();
+        if (writer == 0) {
+            JournalWriter files[] = {JournalWriter(scratch.path("a.journal")),
+                                     JournalWriter(scratch.path("b.journal")),
+                                     JournalWriter(scratch.path("c.journal"))};
+            uint32_t random = 1;
+            for (int i = 0; i < n_entries; i++) {
+                random = random * 1664525 + 1013904223;
+                JournalWriter &w = files[(random >> 16) % 3];
+                w.add_at(1'000'000 + static_cast<usec_t>(i), 1 + static_cast<usec_t>(i),
+                         {"N=" + std::to_string(i), "KIND=" + std::to_string(i % 2), "ANY=1"});
+                if (random % 500 == 0) {
+                    JournalFile *f = w.file.release();
+                    journal_file_rotate(&f, w.cache.get(), {}, UINT64_MAX, nullptr);
+                    w.file.reset(f);
+                }
+            }
+            _exit(0);
+        }
+        int next[] = {0, 1};
+        for (const usec_t end = now(CLOCK_MONOTONIC) + 30 * USEC_PER_SEC;
+             next[0] < n_entries || next[1] <= n_entries;)
+            for (int i = 0; i < 2; i++) {
+                ASSERT_LT(now(CLOCK_MONOTONIC), end) << next[0] << " " << next[1];
+                cv_journal_wait(readers[i].get(), 1000);
+                for (; cv_journal_next(readers[i].get()) > 0; next[i] += 1 + i)
+                    ASSERT_EQ(number(readers[i].get()), next[i]);
+            }
+        int status;
+        EXPECT_EQ(waitpid(writer, &status, 0), writer);
+    });
+}
