@@ -14,7 +14,7 @@ constexpr unsigned CACHED_CHAINS = 20;
 // Arrays double in size, so no writer makes more than these. Each way back begins at the first one, which in
 // a stranger's file may be millions.
 constexpr unsigned ARRAYS_BACK_MAX = 32;
-constexpr uint64_t NO_INDEX = UINT64_MAX; // the answer was behind the previous array's last entry
+constexpr uint64_t NO_INDEX = UINT64_MAX;
 
 namespace {
 
@@ -128,10 +128,7 @@ struct ChainPlace {
             if (array == 0)
                 return 0;
             const int r = move_to_array(f, array, &o);
-            if (is_damaged(r)) // there is no way beyond it
-                return 0;
-            TRY(r);
-            return capacity() > 0;
+            return is_damaged(r) ? 0 : r < 0 ? r : capacity() > 0; // there is no way beyond damage
         }
         if (n_back++ == ARRAYS_BACK_MAX)
             return -EBADMSG;
@@ -166,10 +163,9 @@ static int generic_array_get(JournalFile *f, uint64_t first, uint64_t i, Directi
         place.total = cached->total;
     }
     for (;;) {
-        // After a power cut, the header may count more entries than the arrays hold.
         const int r = place.array == 0 ? -EBADMSG : move_to_array(f, place.array, &place.o);
-        if (is_damaged(r)) {
-            if (direction == DIRECTION_DOWN || first == 0 || TRY(place.bump(DIRECTION_UP)) == 0)
+        if (is_damaged(r)) { // a power cut may leave fewer entries in a list than were counted
+            if (direction == DIRECTION_DOWN || TRY(place.bump(DIRECTION_UP)) == 0)
                 return 0;
             break;
         }
@@ -246,109 +242,77 @@ static int bisect_step(JournalFile *f, Object *array, uint64_t i, const Needle &
     return r;
 }
 
-// Narrows the bounds down to one item: 1 when that is the answer, else a TEST_GOTO_….
+// Looks for the answer in one array: TEST_FOUND with its index, or a TEST_GOTO_…; before the latter, going
+// up, the index is the answer unless the next array has a better one.
 static int bisect_array(JournalFile *f, Object *array, uint64_t usable, uint64_t last_index,
-                        const Needle &needle, Direction direction, Bounds *b) {
-    // The neighbours of the last answer first.
-    if (last_index != NO_INDEX) {
-        if (last_index > 0 && b->left < last_index - 1 && last_index - 1 < b->right &&
-            TRY(bisect_step(f, array, last_index - 1, needle, direction, b)) == TEST_GOTO_PREVIOUS)
-            return TEST_GOTO_PREVIOUS;
-        if (b->left < last_index + 1 && last_index + 1 < b->right &&
-            TRY(bisect_step(f, array, last_index + 1, needle, direction, b)) == TEST_GOTO_PREVIOUS)
-            return TEST_GOTO_PREVIOUS;
-    }
-    while (b->left < b->right) {
-        const uint64_t middle = (b->left + b->right + (direction == DIRECTION_UP ? 1 : 0)) / 2;
-        const int r = TRY(bisect_step(f, array, middle, needle, direction, b));
-        if (r == TEST_GOTO_PREVIOUS || r == TEST_GOTO_NEXT)
-            return r;
-    }
-    if (b->m < usable && direction == DIRECTION_DOWN) { // it was cut short, so this one wasn't looked at
-        const int r = TRY(bisect_step(f, array, b->left, needle, direction, b));
-        if (r == TEST_GOTO_PREVIOUS || r == TEST_GOTO_NEXT)
-            return TEST_GOTO_NEXT;
-    }
-    return 1;
-}
+                        const Needle &needle, Direction direction, uint64_t *ret) {
+    const bool down = direction == DIRECTION_DOWN;
+    Bounds b = {.m = usable, .left = 0, .right = usable - 1};
+    const auto test = [&](uint64_t i) { return bisect_step(f, array, i, needle, direction, &b); };
+    const auto leads_away = [](int r) { return r == TEST_GOTO_PREVIOUS || r == TEST_GOTO_NEXT; };
 
-static int take_answer(JournalFile *f, ChainPlace &place, bool in_previous, Found *ret) {
-    const uint64_t begin = journal_file_entry_array_item(f, place.o, 0);
-    if (begin != 0)
-        remember_chain(f,
-                       {place.first, place.array, begin, place.total, in_previous ? NO_INDEX : place.index});
-    if (in_previous) {
-        const int r = TRY(place.bump(DIRECTION_UP));
-        if (r == 0)
-            return -EBADMSG;
-    }
-    const uint64_t p = journal_file_entry_array_item(f, place.o, place.index);
-    if (p == 0)
-        return -EBADMSG;
-    *ret = {.offset = p, .index = place.total + place.index};
-    return 1;
+    // The ends first, then the neighbours of the last answer.
+    if (!down && TRY(test(0)) == TEST_GOTO_PREVIOUS)
+        return TEST_GOTO_PREVIOUS;
+    *ret = b.right;
+    const int r = TRY(test(b.right));
+    if (leads_away(r))
+        return r;
+    if (r == TEST_LEFT)
+        return TEST_GOTO_NEXT;
+    if (last_index != NO_INDEX)
+        for (const uint64_t i : {last_index - 1, last_index + 1})
+            if (b.left < i && i < b.right && TRY(test(i)) == TEST_GOTO_PREVIOUS)
+                return TEST_GOTO_PREVIOUS;
+
+    while (b.left < b.right)
+        if (const int q = TRY(test((b.left + b.right + (down ? 0 : 1)) / 2)); leads_away(q))
+            return q;
+    if (down && b.m < usable &&
+        leads_away(TRY(test(b.left)))) // it was cut short, so this one wasn't looked at
+        return TEST_GOTO_NEXT;
+    *ret = b.left;
+    return TEST_FOUND;
 }
 
 static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, const Needle &needle,
                                 Direction direction, Found *ret) {
-    if (n == 0)
-        return 0;
-    ChainPlace place = {f, first, first, 0, 0};
-    uint64_t last_index = NO_INDEX;
+    ChainCacheItem at = {.first = first, .array = first, .begin = 0, .total = 0, .last_index = NO_INDEX},
+                   answer = at;
     if (const ChainCacheItem *cached = cached_chain(f, first);
         cached && n > cached->total && cached->begin != 0) {
         const int r = compare_entry(f, cached->begin, needle);
         if (is_damaged(r))
             log_debug_errno(r, "Cached entry is corrupted, ignoring: %m");
-        else if (TRY(r) == TEST_LEFT) {
-            place.array = cached->array;
-            place.total = cached->total;
-            n -= cached->total;
-            last_index = cached->last_index;
-        }
+        else if (TRY(r) == TEST_LEFT)
+            at = *cached;
     }
 
-    while (place.array > 0) {
-        const int moved = move_to_array(f, place.array, &place.o);
-        if (is_damaged(moved) && place.array != first)
+    uint64_t p = 0;
+    while (at.array > 0 && at.total < n) {
+        Object *o;
+        const int moved = move_to_array(f, at.array, &o);
+        if (is_damaged(moved)) // a power cut may leave fewer entries in a list than were counted
             break;
         TRY(moved);
-        const uint64_t k = place.capacity(), m = std::min(k, n);
-        if (m == 0)
-            return 0;
-        Bounds b = {.m = m, .left = 0, .right = m - 1};
-        int r = TEST_LEFT;
-        if (direction == DIRECTION_UP)
-            r = TRY(bisect_step(f, place.o, 0, needle, direction, &b));
-        if (r != TEST_GOTO_PREVIOUS)
-            r = TRY(bisect_step(f, place.o, b.right, needle, direction, &b));
-        if (r == TEST_RIGHT) {
-            r = TRY(bisect_array(f, place.o, m, last_index, needle, direction, &b));
-            if (r != TEST_GOTO_PREVIOUS && r != TEST_GOTO_NEXT) {
-                place.index = b.left;
-                return take_answer(f, place, false, ret);
-            }
+        const uint64_t capacity = journal_file_entry_array_n_items(f, o);
+        uint64_t i;
+        const int r =
+            TRY(bisect_array(f, o, std::min(capacity, n - at.total), at.last_index, needle, direction, &i));
+        if (r == TEST_FOUND || (r == TEST_GOTO_NEXT && direction == DIRECTION_UP)) {
+            answer = {first, at.array, journal_file_entry_array_item(f, o, 0), at.total, i};
+            p = journal_file_entry_array_item(f, o, i);
         }
-        if (r == TEST_GOTO_PREVIOUS && direction == DIRECTION_UP)
-            return place.total == 0 ? 0 : take_answer(f, place, true, ret);
-
-        if (k >= n) { // the last array
-            if (direction == DIRECTION_DOWN)
-                return 0;
-            place.index = n - 1;
-            return take_answer(f, place, false, ret);
-        }
-        place.total += k;
-        n -= k;
-        last_index = NO_INDEX;
-        place.array = place.o->entry_array.next_entry_array_offset;
+        if (r == TEST_FOUND || (r == TEST_GOTO_PREVIOUS && direction == DIRECTION_UP))
+            break;
+        at = {first, o->entry_array.next_entry_array_offset, 0, at.total + capacity, NO_INDEX};
     }
-    // Here the list ends sooner than was counted.
-    if (direction == DIRECTION_DOWN || TRY(place.bump(DIRECTION_UP)) == 0)
+    if (p == 0)
         return 0;
-    *ret = {.offset = journal_file_entry_array_item(f, place.o, place.index),
-            .index = place.total + place.index};
-    return ret->offset > 0 ? 1 : -EBADMSG;
+    if (answer.begin > 0)
+        remember_chain(f, answer);
+    *ret = {.offset = p, .index = answer.total + answer.last_index};
+    return 1;
 }
 
 // ---- All entries ----

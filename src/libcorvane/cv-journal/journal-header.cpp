@@ -111,7 +111,6 @@ namespace {
 struct Arena {
     const Header *h;
     uint64_t end;
-    bool is_cut; // a power cut took the size back, and the last objects with it
 
     bool has_object(uint64_t offset) const {
         return offset % 8 == 0 && offset >= h->header_size && offset <= h->tail_object_offset;
@@ -122,12 +121,12 @@ struct Arena {
         if (offset <= sizeof(ObjectHeader) || size == 0)
             return false;
         const uint64_t object = offset - sizeof(ObjectHeader);
-        return has_object(object) && object <= end && size <= end - object;
+        return has_object(object) && size <= end - object;
     }
     bool has_places() const {
         const uint64_t tail = h->tail_object_offset;
-        if (tail != 0 && (tail % 8 != 0 || tail < h->header_size ||
-                          (!is_cut && (tail > end || end - tail < sizeof(ObjectHeader)))))
+        if (tail != 0 &&
+            (tail % 8 != 0 || tail < h->header_size || tail > end || end - tail < sizeof(ObjectHeader)))
             return false;
         return has_table(h->data_hash_table_offset, h->data_hash_table_size) &&
                has_table(h->field_hash_table_offset, h->field_hash_table_size) &&
@@ -142,7 +141,7 @@ struct Arena {
             return offset == 0 && (!HEADER_HAS(h, tail_entry_array_n_entries) || count == 0);
         const uint64_t item = JOURNAL_HEADER_COMPACT(h) ? sizeof(uint32_t) : sizeof(uint64_t);
         return has_object(offset) && offset >= h->entry_array_offset && count > 0 &&
-               (is_cut || count * item <= end - offset);
+               count * item <= end - offset;
     }
     bool has_tail_entry() const {
         if (!HEADER_HAS(h, tail_entry_offset))
@@ -195,17 +194,14 @@ int journal_file_verify_header(JournalFile *f) {
     if (h->compatible_flags & HEADER_COMPATIBLE_SEALED && !HEADER_HAS(h, n_entry_arrays))
         return -EBADMSG;
 
-    Arena arena = {.h = h, .end = 0, .is_cut = false};
+    Arena arena = {.h = h, .end = 0};
     if (__builtin_add_overflow(h->header_size, h->arena_size, &arena.end))
         return -ENODATA;
     if (arena.end > static_cast<uint64_t>(f->last_stat.st_size)) // its writer may have let it grow since
         TRY(journal_file_fstat(f));
-    if (const auto size = static_cast<uint64_t>(f->last_stat.st_size);
-        arena.end > size && !writable && h->state == STATE_ONLINE) {
-        arena.end = size;
-        arena.is_cut = true;
-    }
-    if (arena.end > static_cast<uint64_t>(f->last_stat.st_size) || !arena.has_places() ||
+    // A power cut may take back the size of a file that nobody closed. What lay beyond its end is damaged.
+    const bool may_be_cut = !writable && h->state == STATE_ONLINE;
+    if ((arena.end > static_cast<uint64_t>(f->last_stat.st_size) && !may_be_cut) || !arena.has_places() ||
         !arena.has_tail_array() || !arena.has_tail_entry() || !arena.has_counts())
         return -ENODATA;
     return writable ? check_appending(f) : 0;

@@ -177,7 +177,8 @@ static uint64_t nearer(uint64_t a, uint64_t b, Direction direction) {
 static int find_data(const Match *m, JournalFile *f, Object **ret, uint64_t *ret_offset) {
     const uint64_t hash =
         JOURNAL_HEADER_KEYED_HASH(f->header) ? journal_file_hash_data(f, m->data, m->size) : m->hash;
-    return journal_file_find_data_object_with_hash(f, m->data, m->size, hash, ret, ret_offset);
+    const int r = journal_file_find_data_object_with_hash(f, m->data, m->size, hash, ret, ret_offset);
+    return is_damaged(r) ? 0 : r; // newer values come later, so it was lost with them or never there
 }
 
 // Of several alternatives the nearest.
