@@ -95,7 +95,8 @@ static int add_hash_table(JournalFile *f, ObjectType type, uint64_t buckets, uin
 }
 
 static int add_hash_tables(JournalFile *f) {
-    const uint64_t data_buckets = std::max(f->metrics.max_size / BYTES_FOR_BUCKET, DATA_BUCKETS_MIN);
+    const uint64_t size = f->metrics.max_size > 0 ? f->metrics.max_size : JOURNAL_FILE_SIZE_USUAL,
+                   data_buckets = std::max(size / BYTES_FOR_BUCKET, DATA_BUCKETS_MIN);
     log_debug("Reserving %lu entries in field hash table.", FIELD_BUCKETS);
     TRY(add_hash_table(f, OBJECT_FIELD_HASH_TABLE, FIELD_BUCKETS, &f->header->field_hash_table_offset,
                        &f->header->field_hash_table_size));
@@ -240,11 +241,13 @@ int journal_file_set_offline_thread_join(JournalFile *f) {
     check(f);
     if (journal_file_offline_state(f) == OFFLINE_JOINED)
         return 0;
-    const int r = pthread_join(f->offline_thread, nullptr);
+    void *result;
+    const int r = pthread_join(f->offline_thread, &result);
     if (r > 0)
         return -r;
     __atomic_store_n(&f->offline_state, OFFLINE_JOINED, __ATOMIC_SEQ_CST);
-    return mmap_cache_fd_got_sigbus(f->cache_fd) ? -EIO : 0;
+    return mmap_cache_fd_got_sigbus(f->cache_fd) ? -EIO
+                                                 : static_cast<int>(reinterpret_cast<intptr_t>(result));
 }
 
 // Calls off a thread that is only syncing; one that writes the state already is waited for, and so is one

@@ -49,20 +49,27 @@ static int compare_locations(cv_journal *j, const JournalFile *a, const JournalF
 
 // ---- Steps ----
 
-// Whether the entry that a file offers, or a copy of it, was shown already. The order of entries tells that
-// only for files whose place comes from the reader's.
+// Whether a file offers the entry that the reader is at, or a copy of it.
+static bool is_shown_now(const cv_journal *j, const JournalFile *f) {
+    const Location &l = j->location;
+    return f->current_xor_hash == l.xor_hash && f->current_realtime == l.realtime &&
+           f->current_monotonic == l.monotonic && cv_id128_equal(f->current_boot_id, l.boot_id) &&
+           (f != j->current_file || f->current_offset == j->current_offset);
+}
+
+// Whether what a file offers was shown already. For files whose place comes from the reader's, the order of
+// entries tells that; others may have entries that come late.
 static bool was_shown(cv_journal *j, const JournalFile *f, Direction direction, bool is_sought) {
     const Location &l = j->location;
     if (l.type != LOCATION_DISCRETE)
         return false;
-    const bool same_boot = cv_id128_equal(f->current_boot_id, l.boot_id);
-    const int order = is_sought   ? compare_with_location(j, f, l)
-                      : same_boot ? compare_numbers(f->current_monotonic, l.monotonic)
-                                  : compare_numbers(f->current_realtime, l.realtime);
+    const int order = is_sought ? compare_with_location(j, f, l)
+                      : cv_id128_equal(f->current_boot_id, l.boot_id)
+                          ? compare_numbers(f->current_monotonic, l.monotonic)
+                          : compare_numbers(f->current_realtime, l.realtime);
     if (direction == DIRECTION_DOWN ? order > 0 : order < 0)
         return false;
-    return is_sought || (f->current_xor_hash == l.xor_hash && compare_with_location(j, f, l) == 0) ||
-           was_shown_by_others(j, f, direction);
+    return is_sought || is_shown_now(j, f) || was_shown_by_others(j, f, direction);
 }
 
 static void pass_over(JournalFile *f, Direction direction) {

@@ -10,7 +10,7 @@
 constexpr uint64_t AUTOMATIC = UINT64_MAX, KIBIBYTE = 1024, MEBIBYTE = 1024 * KIBIBYTE,
                    GIBIBYTE = 1024 * MEBIBYTE;
 constexpr uint64_t USE_MIN = MEBIBYTE, MAX_USE_MAX = 4 * GIBIBYTE, MIN_USE_MAX = 16 * MEBIBYTE;
-constexpr uint64_t FILE_SIZE_MIN = 512 * KIBIBYTE, FILE_SIZE_MAX = 128 * MEBIBYTE;
+constexpr uint64_t FILE_SIZE_MIN = 512 * KIBIBYTE;
 constexpr uint64_t KEEP_FREE_MAX = 4 * GIBIBYTE, KEEP_FREE_UNKNOWN = MEBIBYTE, FILES_MAX = 100;
 
 void journal_reset_metrics(JournalMetrics *m) {
@@ -40,7 +40,7 @@ void journal_default_metrics(JournalMetrics *m, int fd, bool compact) {
         m->min_use = disk ? std::clamp(whole_pages(disk / 50), USE_MIN, MIN_USE_MAX) : USE_MIN;
     m->min_use = std::min(m->min_use, m->max_use);
 
-    m->max_size = m->max_size == AUTOMATIC ? std::min(whole_pages(m->max_use / 8), FILE_SIZE_MAX)
+    m->max_size = m->max_size == AUTOMATIC ? std::min(whole_pages(m->max_use / 8), JOURNAL_FILE_SIZE_USUAL)
                                            : whole_pages(m->max_size);
     if (compact)
         m->max_size = std::min<uint64_t>(m->max_size, UINT32_MAX);

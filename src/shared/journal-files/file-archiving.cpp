@@ -152,14 +152,21 @@ static void allow_copying_on_write(JournalFile *f) {
 
 // ---- Marking a file as closed ----
 
-// The header is all of the mapped memory that this touches: the rest belongs to the thread that appends.
-static void go_offline(JournalFile *f) {
-    for (;;) {
+static int sync_file(const JournalFile *f) {
+    const bool is_good =
+        fsync(f->fd) >= 0 || errno == EINVAL || ERRNO_IS_NOT_SUPPORTED(errno); // some can't sync
+    return is_good ? 0 : log_debug_errno(errno, "Failed to sync a journal file: %m");
+}
+
+// The header is all of the mapped memory that this touches: the rest belongs to the thread that appends. A
+// file whose entries may be lost isn't marked.
+static int go_offline(JournalFile *f) {
+    for (int result = 0;;) {
         const OfflineState state = journal_file_offline_state(f);
         switch (state) {
         case OFFLINE_CANCEL:
             if (journal_file_swap_offline_state(f, state, OFFLINE_DONE))
-                return;
+                return result;
             break;
         case OFFLINE_AGAIN_FROM_SYNCING:
         case OFFLINE_AGAIN_FROM_OFFLINING:
@@ -172,32 +179,32 @@ static void go_offline(JournalFile *f) {
                 punch_end(f);
                 (void) punch_chains(f);
             }
-            (void) fsync(f->fd);
-            if (!journal_file_swap_offline_state(f, state, OFFLINE_OFFLINING))
+            const int r = sync_file(f);
+            result = result ?: r;
+            if (!journal_file_swap_offline_state(f, state, OFFLINE_OFFLINING) || result < 0)
                 break;
             f->header->state = archive ? STATE_ARCHIVED : STATE_OFFLINE;
-            (void) fsync(f->fd);
+            result = sync_file(f);
             if (archive)
                 allow_copying_on_write(f);
             break;
         }
         case OFFLINE_OFFLINING:
             if (journal_file_swap_offline_state(f, state, OFFLINE_DONE))
-                return;
+                return result;
             break;
         case OFFLINE_DONE:
-            return;
+            return result;
         case OFFLINE_JOINED:
             log_debug("OFFLINE_JOINED unexpected offline state for journal_file_set_offline_internal()");
-            return;
+            return -EINVAL;
         }
     }
 }
 
 static void *run_offline_thread(void *userdata) {
     (void) prctl(PR_SET_NAME, "journal-offline");
-    go_offline(static_cast<JournalFile *>(userdata));
-    return nullptr;
+    return number_pointer(go_offline(static_cast<JournalFile *>(userdata)));
 }
 
 bool journal_file_is_offlining(JournalFile *f) {
@@ -257,10 +264,10 @@ int journal_file_set_offline(JournalFile *f, bool wait) {
     __atomic_store_n(&f->offline_state, OFFLINE_SYNCING, __ATOMIC_SEQ_CST);
     if (!wait)
         return start_offline_thread(f);
-    go_offline(f);
+    const int r = go_offline(f);
     check(journal_file_offline_state(f) == OFFLINE_DONE);
     __atomic_store_n(&f->offline_state, OFFLINE_JOINED, __ATOMIC_SEQ_CST);
-    return 0;
+    return r;
 }
 
 int journal_file_write_final_tag(JournalFile *) { return 0; }

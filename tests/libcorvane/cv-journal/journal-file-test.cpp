@@ -401,12 +401,18 @@ TEST(JournalFile, SaysWhenToBeginANewOne) {
     EXPECT_THAT(text, testing::HasSubstr("Type: entry seqnum=1 monotonic=2000000 realtime=1000001000000\n"));
 }
 
+TEST(JournalFile, FilesWithoutLimitHaveRoomForManyValues) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"), {}, nullptr, 0);
+    EXPECT_GT(writer->header->data_hash_table_size / sizeof(HashItem), 200'000u);
+}
+
 // Whatever bytes are wrong, reading ends, without harm.
 TEST(JournalFile, SurvivesDamage) {
     const ScratchFolder scratch;
     const std::string path = scratch.path("a.journal"), copy = scratch.path("b.journal");
     {
-        JournalWriter writer(path);
+        JournalWriter writer(path, JOURNAL_FILE_COMPRESS, nullptr, 512 << 10);
         for (int i = 0; i < 60; i++)
             writer.add({"N=" + std::to_string(i), "MOD=" + std::to_string(i % 3),
                         "LONG=" + std::string(600, 'x') + std::to_string(i % 5)});

@@ -20,6 +20,7 @@
 #include <poll.h>
 #include <random>
 #include <stdlib.h>
+#include <string.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -349,6 +350,41 @@ TEST(ManyJournals, WhoeverFollowsSeesEachEntryOnce) {
             EXPECT_EQ(shown, expected);
         }
     });
+}
+
+// A full file may have taken an entry without room for all of its lists. Its writer writes it to the next
+// one, too.
+TEST(ManyJournals, ShowOnceWhatAFullFileCouldNotList) {
+    const ScratchFolder scratch;
+    JournalWriter w(scratch.path("a.journal"), {}, nullptr, 512 << 10);
+    int n_twice = 0, n = 0;
+    for (; n < 20'000 && n_twice < 2; n++) {
+        const usec_t time = 1'000'000 + static_cast<usec_t>(n);
+        std::vector<std::string> fields = {
+            "N=" + std::to_string(n) + std::string(static_cast<size_t>(n) * 7919 % 300, ' '), "ANY=1"};
+        for (int i = 0; i < 40; i++)
+            fields.push_back("FIELD" + std::to_string(i) + "=" + std::to_string(n % (i + 2)));
+        const uint64_t n_before = w->header->n_entries;
+        if (w.add_at(time, time, fields) == 0)
+            continue;
+        n_twice += w->header->n_entries > n_before;
+        JournalFile *f = w.file.release();
+        ASSERT_EQ(journal_file_rotate(&f, w.cache.get(), {}, UINT64_MAX, nullptr), 0);
+        w.file.reset(f);
+        ASSERT_EQ(w.add_at(time, time, fields), 0);
+    }
+    EXPECT_EQ(n_twice, 2);
+    for (const char *match : {"", "ANY=1", "FIELD3=0"}) {
+        OwnedJournal j;
+        ASSERT_EQ(cv_journal_open_directory(Out(j), scratch.path().c_str(), 0), 0);
+        if (*match)
+            cv_journal_add_match(j.get(), match, 0);
+        std::vector<int> expected;
+        for (int i = 0; i < n; i += strcmp(match, "FIELD3=0") == 0 ? 5 : 1)
+            expected.push_back(i);
+        EXPECT_EQ(all(j.get()), expected) << match;
+        EXPECT_EQ(all(j.get(), cv_journal_previous).size(), expected.size() - 1) << match;
+    }
 }
 
 // Another process writes to several files as fast as it can, and replaces them.

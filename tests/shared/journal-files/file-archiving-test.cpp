@@ -50,6 +50,29 @@ TEST(FileArchiving, MarksFilesAsClosed) {
     EXPECT_EQ(journal_file_set_offline(writer.get(), false), 0); // nothing to do
 }
 
+// What wasn't synced may be lost, so the next writer must not take the file for a good one.
+TEST(FileArchiving, FilesThatCannotBeSyncedStayOpen) {
+    run_in_child([] {
+        const ScratchFolder scratch;
+        JournalWriter writer(scratch.path("a.journal"));
+        refuse_calls({{SYS_fsync, EIO}});
+        writer.add({"N=1"});
+        EXPECT_EQ(journal_file_set_offline(writer.get(), true), -EIO);
+        ASSERT_EQ(journal_file_set_offline(writer.get(), false), 0);
+        EXPECT_EQ(journal_file_set_offline_thread_join(writer.get()), -EIO);
+        EXPECT_EQ(state_on_disk(writer->path), STATE_ONLINE);
+    });
+}
+
+// Syncing takes seconds on a busy disk.
+TEST(FileArchiving, EntriesDoNotWaitForAThreadThatWasCalledOff) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    writer->offline_state = OFFLINE_CANCEL; // there is none that could be waited for
+    EXPECT_EQ(writer.add({"N=1"}), 0);
+    writer->offline_state = OFFLINE_JOINED;
+}
+
 TEST(FileArchiving, GoesOnInANewFile) {
     const ScratchFolder scratch;
     const std::string path = scratch.path("a.journal");
