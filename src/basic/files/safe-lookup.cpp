@@ -3,14 +3,15 @@
 #include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
-#include "basic/files/file-reading.h"
 #include "basic/files/link-targets.h"
 #include "basic/files/mount-ids.h"
 #include "basic/files/ownership.h"
 #include "basic/files/proc-descriptor.h"
+#include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
+#include "basic/process/process-identity.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
 #include "basic/users/user-identity.h"
@@ -19,7 +20,6 @@
 #include <limits.h>
 #include <linux/magic.h>
 #include <stdio.h>
-#include <sys/sysmacros.h>
 #include <unistd.h>
 
 namespace {
@@ -52,24 +52,6 @@ int refuse_link(int fd, ChaseFlags flags) {
 
 bool is_ours(uid_t owner) { return owner == 0 || owner == geteuid(); }
 
-// Programs may serve file systems for whoever mounted them, and take any time to answer, also for attributes.
-// Only the table of mounts tells whose they are without asking them.
-int others_mounted(dev_t device) {
-    char text[sizeof "/sys/class/bdi/0:" + 12];
-    snprintf(text, sizeof text, "/sys/class/bdi/0:%u", minor(device));
-    if (major(device) != 0 || access(text, F_OK) < 0) // spares most mounts in memory the search
-        return 0;
-    OwnedString table;
-    TRY(read_full_file("/proc/self/mountinfo", Out(table), nullptr));
-    snprintf(text, sizeof text, " 0:%u ", minor(device));
-    char *line = strstr(table.get(), text);
-    if (!line)
-        return 0;
-    *strchrnul(line, '\n') = '\0';
-    const char *user = strstr(strrchr(line, ' '), ",user_id=");
-    return user && !is_ours(static_cast<uid_t>(strtoul(user + strlen(",user_id="), nullptr, 10)));
-}
-
 // One object on the way, held open so that nobody can put another in its place.
 struct Place {
     OwnedFd fd;
@@ -99,21 +81,14 @@ private:
     int leave_result();
     int go_into(const char *name);
     int follow(const Place &link);
-    int follow_others(const Place &link, OwnedString &target);
+    int note_leader(const Place &link);
     int name_missing(const char *name, Place *ret_made);
-    int check_owner(const Place &from, const Place &to) {
-        const bool is_unsafe =
-            ((flags & CHASE_SAFE_OWNERSHIP) && unsafe_transition(&from.status, &to.status)) ||
-            ((flags & CHASE_AMONG_OTHERS) && from.status.st_dev != to.status.st_dev &&
-             TRY(others_mounted(to.status.st_dev)));
-        return is_unsafe ? log_unsafe_transition(from.fd.get(), to.fd.get(), asked, flags) : 0;
-    }
-    // Whether a name, or "..", in this folder may come from the link that is being followed.
-    int check_leader(const Place &folder) {
-        return is_led && folder.status.st_uid != leader
-                   ? log_unsafe_transition(here.fd.get(), folder.fd.get(), asked, flags)
-                   : 0;
-    }
+    int check_transition(const Place &from, const Place &to);
+    bool is_led() const { return static_cast<bool>(leader.fd); }
+    int check_way(const Place &folder);
+    int check_end_of_leading();
+    int go_back_towards(OwnedString &target);
+    int waits_for_mount(const Place &child) const;
     int append(const char *name) { return path_extend(InOut(done), name) ? 0 : -ENOMEM; }
     int append_slash() {
         if (!done)
@@ -133,10 +108,9 @@ private:
     struct stat start_status;
     int links_left = LINKS_MAX;
     bool keep_slash = false, exists = false, stopped = false;
-    // Who made the link whose text "rest" begins with, as far as its last "own_rest" characters.
-    uid_t leader = UID_INVALID;
-    size_t own_rest = SIZE_MAX;
-    bool is_led = false;
+    // Somebody else's link that "rest" comes from, but for so many characters at its end.
+    Place leader;
+    size_t own_rest = 0;
 };
 
 int Walk::begin(bool at_host_root) {
@@ -164,7 +138,10 @@ int Walk::is_root(const Place &place) const {
 int Walk::run() {
     for (;;) {
         const char *component;
-        is_led = own_rest != SIZE_MAX && strlen(rest) > own_rest;
+        if (is_led() && strlen(rest) <= own_rest) {
+            TRY(check_end_of_leading());
+            leader.fd.reset();
+        }
         const int length = TRY(path_find_first_component(&rest, true, &component));
         if (length == 0) {
             exists = true;
@@ -188,6 +165,36 @@ int Walk::run() {
     }
 }
 
+int Walk::check_transition(const Place &from, const Place &to) {
+    if ((flags & CHASE_SAFE_OWNERSHIP) && unsafe_transition(&from.status, &to.status))
+        return log_unsafe_transition(from.fd.get(), to.fd.get(), asked, flags);
+    uid_t mounter;
+    if (!(flags & CHASE_AMONG_OTHERS) || from.status.st_dev == to.status.st_dev ||
+        TRY(file_system_is_served(to.status.st_dev, &mounter)) == 0)
+        return 0;
+    if (!is_ours(mounter))
+        return log_unsafe_transition(from.fd.get(), to.fd.get(), asked, flags);
+    return getpid_cached() == 1 ? file_system_answers(to.status.st_dev, to.fd.get()) : 0;
+}
+
+// Nobody gets to a place through root that he couldn't get to himself.
+int Walk::check_way(const Place &folder) {
+    return !is_led() || !S_ISDIR(folder.status.st_mode) || (folder.status.st_mode & S_IXOTH) ||
+                   folder.status.st_uid == leader.status.st_uid
+               ? 0
+               : log_unsafe_transition(leader.fd.get(), folder.fd.get(), asked, flags);
+}
+
+// Somebody else's link leads to what is his. That must lie where files are kept: what the kernel shows as a
+// file, without room for any, does more for root than for him.
+int Walk::check_end_of_leading() {
+    struct statfs room;
+    return here.status.st_uid == leader.status.st_uid && fstatfs(here.fd.get(), &room) >= 0 &&
+                   room.f_blocks > 0
+               ? 0
+               : log_unsafe_transition(leader.fd.get(), here.fd.get(), asked, flags);
+}
+
 // A walk that ends with ".." or a link to "." stands in the result, and the caller wants what holds it.
 // Nothing holds the root, nor the directory that a relative lookup began in.
 int Walk::leave_result() {
@@ -195,7 +202,7 @@ int Walk::leave_result() {
         return 0;
     Place above;
     TRY(above.open(here.fd.get(), "..", O_NOFOLLOW | O_DIRECTORY));
-    TRY(check_owner(here, above));
+    TRY(check_transition(here, above));
     here = static_cast<Place &&>(above);
     return 0;
 }
@@ -211,7 +218,6 @@ int Walk::go_up() {
 
     Place parent;
     TRY(parent.open(here.fd.get(), "..", O_NOFOLLOW | O_DIRECTORY));
-    TRY(check_leader(parent));
     if (stat_inode_same(&parent.status, &here.status) && TRY(path_is_root_at(here.fd.get(), nullptr)))
         return unchanged;
 
@@ -226,13 +232,21 @@ int Walk::go_up() {
 
     if (flags & CHASE_STEP)
         return STEP_DONE;
-    TRY(check_owner(here, parent));
+    TRY(check_transition(here, parent));
     here = static_cast<Place &&>(parent);
     return ON;
 }
 
+// An automount point that somebody has to ask for as a directory. Process 1 couldn't wait for what comes
+// then.
+int Walk::waits_for_mount(const Place &child) const {
+    return (flags & CHASE_AMONG_OTHERS) && !is_led() && getpid_cached() != 1 &&
+                   S_ISDIR(child.status.st_mode) && child.status.st_dev != here.status.st_dev
+               ? is_fs_type_at(child.fd.get(), nullptr, AUTOFS_SUPER_MAGIC)
+               : 0;
+}
+
 int Walk::go_into(const char *name) {
-    TRY(check_leader(here));
     Place child;
     int r = child.open(here.fd.get(), name, O_NOFOLLOW);
     if (r == -ENOENT && !child.fd) {
@@ -242,13 +256,18 @@ int Walk::go_into(const char *name) {
     }
     TRY(r);
 
-    TRY(check_owner(here, child));
+    TRY(check_transition(here, child));
+    TRY(check_way(child));
+    if (TRY(waits_for_mount(child))) {
+        TRY(child.open(here.fd.get(), name, O_NOFOLLOW | O_DIRECTORY));
+        TRY(check_transition(here, child));
+    }
     if ((flags & CHASE_REFUSE_AUTOFS) && TRY(is_fs_type_at(child.fd.get(), nullptr, AUTOFS_SUPER_MAGIC)))
         return refuse_autofs(child.fd.get(), asked, flags);
 
     if (S_ISLNK(child.status.st_mode) && !((flags & CHASE_NOFOLLOW_FINAL) && at_last())) {
         // What the links of processes lead to has no path here.
-        if (!(flags & CHASE_AMONG_OTHERS) || is_led ||
+        if (!(flags & CHASE_AMONG_OTHERS) || is_led() ||
             TRY(is_fs_type_at(child.fd.get(), nullptr, PROC_SUPER_MAGIC)) == 0)
             return follow(child);
         TRY(child.open(here.fd.get(), name, 0));
@@ -256,6 +275,8 @@ int Walk::go_into(const char *name) {
 
     TRY(append(name));
     if (at_last() && (flags & CHASE_PARENT)) {
+        if (is_led())
+            TRY(check_end_of_leading());
         exists = true;
         return END;
     }
@@ -265,6 +286,8 @@ int Walk::go_into(const char *name) {
 
 // ON when a directory was made in its place, END when the walk ends before it.
 int Walk::name_missing(const char *name, Place *ret_made) {
+    if (is_led())
+        TRY(check_end_of_leading());
     if (!at_last() && !path_is_safe(rest))
         return -ENOENT;
     if (!at_last() && (flags & CHASE_MKDIR_0755)) {
@@ -296,16 +319,14 @@ int Walk::follow(const Place &link) {
     if (is_empty(target.get()))
         return -EINVAL;
 
-    if (flags & CHASE_AMONG_OTHERS) {
-        if (!is_ours(link.status.st_uid))
-            TRY(follow_others(link, target));
-        else if (strlen(rest) <= own_rest)
-            own_rest = SIZE_MAX;
-    }
+    if (flags & CHASE_AMONG_OTHERS)
+        TRY(note_leader(link));
+    if (is_led() && path_is_absolute(target.get()))
+        TRY(go_back_towards(target));
     if (path_is_absolute(target.get())) {
         Place root;
         TRY(root.open(in_root() ? start_fd : AT_FDCWD, in_root() ? "." : "/", O_DIRECTORY));
-        TRY(check_owner(link, root));
+        TRY(check_transition(link, root));
         here = static_cast<Place &&>(root);
         done.reset();
         if (!in_root())
@@ -316,19 +337,27 @@ int Walk::follow(const Place &link) {
     return flags & CHASE_STEP ? STEP_DONE : ON;
 }
 
-// An absolute link is taken from the folder on the way that it leads back to.
-int Walk::follow_others(const Place &link, OwnedString &target) {
-    if (!is_led) {
-        leader = link.status.st_uid;
-        own_rest = strlen(rest);
-        is_led = true;
-    }
-    TRY(check_leader(link));
-    TRY(check_leader(here));
-    if (!path_is_absolute(target.get()))
+int Walk::note_leader(const Place &link) {
+    if (is_ours(link.status.st_uid)) {
+        // In his own folder, root's link leads on by itself. Elsewhere he could choose among all of them.
+        if (is_led() && strlen(rest) <= own_rest && here.status.st_uid == leader.status.st_uid)
+            leader.fd.reset();
         return 0;
+    }
+    if (is_led())
+        return link.status.st_uid == leader.status.st_uid
+                   ? 0
+                   : log_unsafe_transition(leader.fd.get(), link.fd.get(), asked, flags);
+    leader.fd.reset(fcntl(link.fd.get(), F_DUPFD_CLOEXEC, 3));
+    leader.status = link.status;
+    own_rest = strlen(rest);
+    return leader.fd ? 0 : -errno;
+}
+
+// From the root the way may be closed to everybody but a group, and he is inside already.
+int Walk::go_back_towards(OwnedString &target) {
     if (!done || !path_is_absolute(done.get()))
-        return log_unsafe_transition(link.fd.get(), start_fd, asked, flags);
+        return 0;
     const char *inside;
     while (!(inside = path_startswith(target.get(), done.get())))
         TRY(go_up());

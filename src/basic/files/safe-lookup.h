@@ -24,8 +24,9 @@ enum ChaseFlags : unsigned {
     CHASE_PARENT = 1u << 10,            // the descriptor is the directory that holds the result
     CHASE_MKDIR_0755 = 1u << 11,        // make missing directories on the way
     CHASE_EXTRACT_FILENAME = 1u << 12,  // the path is the last name only
-    // For paths of settings in places where others may write: a link that somebody else made leads only
-    // through his own folders, and a file system that he mounted isn't entered. Else, -ENOLINK.
+    // For paths of settings in places where others may write: a link that somebody else made leads only to
+    // what is his, by a way that is open to him, and a file system that he mounted isn't entered. Otherwise
+    // -ENOLINK. Process 1 doesn't wait for root's file systems either: -EHOSTDOWN when one doesn't answer.
     CHASE_AMONG_OTHERS = 1u << 13,
 };
 CV_FLAGS(ChaseFlags);

@@ -2,6 +2,7 @@
 
 #include "basic/files/mount-ids.h"
 #include "basic/io/descriptor.h"
+#include "basic/time/time-values.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/counted-calls.h"
 #include "tests/support/isolated-case.h"
@@ -201,18 +202,22 @@ TEST_F(SafeLookup, RefusesWhatAnOrdinaryUserCouldHavePlanted) {
     EXPECT_EQ(chaseat(root.get(), "a/b", CHASE_SAFE_OWNERSHIP, nullptr, nullptr), 1);
 }
 
-// A link of user 1000 leads only through his own folders, one of root anywhere.
-TEST_F(SafeLookup, LinksOfOthersLeadNowhereElse) {
+// A link of user 1000 leads only to what is his, one of root anywhere.
+TEST_F(SafeLookup, LinksOfOthersLeadToWhatIsTheirs) {
     if (geteuid() != 0)
         GTEST_SKIP() << "changing owners needs root";
     const auto give = [&](const std::string &name) {
         ASSERT_EQ(lchown(folder.path(name).c_str(), 1000, 1000), 0) << name;
     };
     folder.file("roots/secret", "");
+    folder.file("roots/closed/his", "");
     folder.file("his/new/deep/file", "");
     folder.file("his/roots/file", "");
-    for (const char *name : {"his", "his/new", "his/new/deep"})
+    folder.file("disk/his/file", "");
+    for (const char *name : {"his", "his/new", "his/new/deep", "disk/his", "roots/closed/his"})
         give(name);
+    ASSERT_EQ(chmod(folder.path("roots/closed").c_str(), 0770), 0);
+    ASSERT_EQ(chmod(folder.path().c_str(), 0770), 0); // to all but a group, which he is in
     const auto finds = [&](const std::string &path) {
         OwnedFd fd;
         return chase(folder.path(path).c_str(), nullptr, CHASE_AMONG_OTHERS, nullptr, Out(fd));
@@ -221,35 +226,71 @@ TEST_F(SafeLookup, LinksOfOthersLeadNowhereElse) {
         folder.link(name, target);
         give(name);
     };
+    folder.link("his/by-root", folder.path("roots"));
+    folder.link("roots/made", folder.path("his/now"));
     plant("his/now", "new");
     plant("his/absolute", folder.path("his/new/deep"));
     plant("his/new/back", "../new/deep/../../now");
-    plant("his/to-roots", "roots");
+    plant("his/to-disk", folder.path("disk/his"));
+    plant("his/to-by-root", "by-root");
+    plant("shared", "his/new");
     for (const char *path :
-         {"his/now/deep/file", "his/absolute/file", "his/new/back/deep/file", "his/to-roots/file"})
+         {"his/now/deep/file", "his/absolute/file", "his/new/back/deep/file", "his/to-disk/file",
+          "shared/deep/file", "his/by-root/secret", "roots/made/deep/file", "his/to-by-root/secret"})
         EXPECT_EQ(finds(path), 1) << path;
 
+    folder.link("roots/link", "secret");
     plant("his/out", "../roots");
+    plant("his/out-again", "../roots/.");
     plant("his/shadow", "/etc/passwd");
     plant("his/missing", folder.path("roots/missing"));
     plant("his/process", "/proc/self/root/etc/passwd");
+    plant("his/kernels", "/proc/" + std::to_string(getpid()) + "/comm");
     plant("his/deeper", "roots/file");
-    plant("planted", "his");
-    for (const char *path : {"his/out/secret", "his/out", "his/shadow", "his/missing", "his/process",
-                             "his/deeper", "planted/new"})
+    plant("his/to-closed", "../roots/closed/his");
+    plant("his/to-link", "../roots/link");
+    plant("his/through-root", "by-root/secret");
+    for (const char *path :
+         {"his/out/secret", "his/out", "his/out-again/secret", "his/shadow", "his/missing", "his/process",
+          "his/kernels", "his/deeper", "his/to-closed", "his/to-link", "his/through-root"})
         EXPECT_EQ(finds(path), -ENOLINK) << path;
-    OwnedFd made(open_among_others(folder.path("his/missing").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
-    EXPECT_EQ(made.get(), -ENOLINK);
 
-    folder.link("his/by-root", folder.path("roots"));
-    folder.link("roots/made", folder.path("his/now"));
-    plant("his/to-by-root", "by-root");
-    for (const char *path : {"his/by-root/secret", "roots/made/deep/file", "his/to-by-root/secret"})
-        EXPECT_EQ(finds(path), 1) << path;
-    made.reset(
-        open_among_others(folder.path("his/by-root/log").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
-    EXPECT_TRUE(made);
+    const auto make = [&](const std::string &path) {
+        return OwnedFd(open_among_others(folder.path(path).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
+    };
+    EXPECT_EQ(make("his/missing").get(), -ENOLINK);
+    EXPECT_TRUE(make("his/by-root/log"));
     EXPECT_TRUE(folder.has("roots/log"));
+}
+
+// File systems that never answer: whose they are decides, and process 1 notices soon that root's are dead.
+TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
+    const OwnedFd his_device(open("/dev/fuse", O_RDWR | O_CLOEXEC)),
+        roots_device(open("/dev/fuse", O_RDWR | O_CLOEXEC));
+    if (!his_device || !roots_device)
+        GTEST_SKIP() << "no /dev/fuse: " << strerror(errno);
+    run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWPID, .empty = {"/mnt"}}, [&] {
+        const auto mount_mute = [](const char *place, int device, int user) {
+            mkdir(place, 0755);
+            const std::string options =
+                "fd=" + std::to_string(device) +
+                ",rootmode=40000,group_id=0,allow_other,user_id=" + std::to_string(user);
+            ASSERT_EQ(mount("mute", place, "fuse", 0, options.c_str()), 0) << strerror(errno);
+        };
+        mount_mute("/mnt/his", his_device.get(), 1000);
+        mount_mute("/mnt/roots", roots_device.get(), 0);
+        alarm(10);
+        const auto look = [](const char *path) {
+            struct stat status;
+            return chase_and_stat(path, nullptr, CHASE_AMONG_OTHERS, nullptr, &status);
+        };
+        for (const char *path : {"/mnt/his", "/mnt/his/file"})
+            EXPECT_EQ(look(path), -ENOLINK) << path;
+        EXPECT_EQ(look("/mnt/roots/file"), -EHOSTDOWN);
+        const usec_t begin = now(CLOCK_MONOTONIC);
+        EXPECT_EQ(look("/mnt/roots/file"), -EHOSTDOWN);
+        EXPECT_LT(now(CLOCK_MONOTONIC) - begin, 100 * USEC_PER_MSEC) << "it was asked again";
+    });
 }
 
 // One opening and one look at each object, and one reading of each link.
