@@ -2,7 +2,6 @@
 #include "core/unit-types/mount.h"
 
 #include "basic/files/file-kinds.h"
-#include "basic/files/making-and-removing.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
@@ -194,11 +193,16 @@ static bool mounts_file(const Mount *m) {
     return directory == 0;
 }
 
+static int make_file(const char *path) {
+    OwnedString name;
+    const OwnedFd folder(TRY(make_parent_among_others(path, 0755, Out(name))));
+    return mknodat(folder.get(), name.get(), S_IFREG | 0644, 0) < 0 ? -errno : 0;
+}
+
 static void make_mount_point_of(const Mount *m) {
     Unit *u = const_cast<Unit *>(&m->meta);
     const bool file = mounts_file(m);
-    const int r = file ? touch_file(m->where, true, USEC_INFINITY, UID_INVALID, GID_INVALID, 0)
-                       : mkdir_p_label(m->where, m->directory_mode);
+    const int r = file ? make_file(m->where) : mkdir_among_others(m->where, m->directory_mode);
     if (r < 0 && r != -EEXIST)
         log_unit_warning_errno(u, r, "Failed to create mount point '%s', ignoring: %m", m->where);
     if (!file)

@@ -347,7 +347,10 @@ static constexpr const char mount_place_message[] = "MESSAGE_ID=1dee0369c7fc4736
 void unit_warn_if_dir_nonempty(Unit *u, const char *where) {
     if (!unit_log_level_test(u, LOG_NOTICE))
         return;
-    const int empty = dir_is_empty_at(AT_FDCWD, where, false);
+    OwnedFd place;
+    int empty = chase(where, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(place));
+    if (empty >= 0)
+        empty = dir_is_empty_at(place.get(), nullptr, false);
     if (empty > 0 || empty == -ENOTDIR || empty == -ENOENT)
         return;
     if (empty < 0)

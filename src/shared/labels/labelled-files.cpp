@@ -7,7 +7,9 @@
 #include "basic/files/safe-lookup.h"
 #include "basic/files/subvolumes.h"
 #include "basic/files/temporary-files.h"
+#include "basic/io/descriptor.h"
 #include "basic/log/log.h"
+#include "basic/text/paths.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
 #include "shared/labels/selinux-labels.h"
@@ -59,16 +61,21 @@ int mkdirat_parents_label(int dir_fd, const char *path, mode_t mode) {
                                     mkdirat_label);
 }
 
+// Each folder is made in the one that was found, so that nobody can change the way to it meanwhile.
 int mkdir_among_others(const char *path, mode_t mode) {
-    return TRY(chase(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NONEXISTENT, nullptr, nullptr)) == 0
-               ? mkdir_p_label(path, mode)
-               : 0;
+    OwnedString name;
+    const OwnedFd parent(TRY(make_parent_among_others(path, mode, Out(name))));
+    const int r = mkdirat_label(parent.get(), name.get(), mode);
+    return r == -EEXIST ? 0 : r;
 }
 
 int make_parent_among_others(const char *path, mode_t mode, char **ret_name) {
-    constexpr ChaseFlags flags = CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL;
-    if (TRY(chase(path, nullptr, flags | CHASE_NONEXISTENT, nullptr, nullptr)) == 0)
-        (void) mkdirat_parents_label(AT_FDCWD, path, mode);
+    const int parent = open_parent_among_others(path, ret_name);
+    if (parent != -ENOENT)
+        return parent;
+    OwnedString folder;
+    TRY(path_extract_directory(path, Out(folder)));
+    TRY(mkdir_among_others(folder.get(), mode));
     return open_parent_among_others(path, ret_name);
 }
 
