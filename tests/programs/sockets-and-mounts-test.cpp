@@ -99,16 +99,22 @@ TEST(SocketsAndMounts, SocketsGoOnAfterReloadAndRestart) {
     });
 }
 
-// As long as a condition keeps the service from starting, what came in waits, and the socket doesn't give up.
-TEST(SocketsAndMounts, SocketsWaitForTheConditionsOfTheirServices) {
+// As long as a condition keeps the service from starting, what came in waits, and neither the socket nor the
+// path gives up.
+TEST(SocketsAndMounts, SocketsAndPathsWaitForTheConditionsOfTheirServices) {
     in_small_machine([](SmallMachine &machine) {
+        machine.folder.file("inbox/letter", "2\n");
+        machine.unit("inbox.path", "[Path]\nDirectoryNotEmpty=/srv/inbox\n");
+        machine.unit("inbox.service", "[Unit]\nConditionPathExists=/srv/ready\n"
+                                      "[Service]\nExecStart=/bin/mv /srv/inbox/letter /srv/delivered\n");
         machine.unit("early.socket", "[Socket]\nListenFIFO=/run/one\nListenFIFO=/run/two\n");
         machine.unit("early.service", "[Unit]\nConditionPathExists=/srv/ready\n"
                                       "[Service]\nExecStart=/bin/sh -c 'head -n 1 <&3 >> /srv/served'\n");
         machine.unit("client.service", "[Unit]\nAfter=early.socket\n[Service]\nExecStart=/bin/sh -c "
                                        "'echo 1 > /run/one; echo 2 > /run/two; sleep 1; touch /srv/ready'\n");
-        machine.boot("early.socket client.service");
+        machine.boot("early.socket client.service inbox.path");
         EXPECT_TRUE(machine.writes("served", "1\n"));
+        EXPECT_TRUE(machine.writes("delivered", "2\n"));
     });
 }
 

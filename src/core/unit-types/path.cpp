@@ -18,12 +18,15 @@
 #include "core/units/unit-loading.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
+#include "core/units/unit-states.h"
 #include "fundamental/result.h"
+#include "shared/collections/descriptor-set.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/state/state-lines.h"
 
 #include <initializer_list>
 #include <limits.h>
+#include <sys/epoll.h>
 #include <unistd.h>
 
 static constexpr NameTable<PathResult, _PATH_RESULT_MAX> results{{
@@ -57,6 +60,7 @@ static void path_init(Unit *u) {
 static void path_done(Unit *u) {
     Path *p = as<Path>(u);
     path_free_specs(p);
+    p->rest_event_source = cv_event_source_disable_unref(p->rest_event_source);
 }
 
 // ---- Loading ----
@@ -101,14 +105,11 @@ static int path_load(Unit *u) {
 
 // ---- States ----
 
-static void unwatch_all(Path *p) {
-    for (PathSpec *s : specs_of(p))
-        path_spec_unwatch(s);
-}
-
 static void set_state(Path *p, PathState state) {
-    if (!IN_SET(state, PATH_WAITING, PATH_RUNNING))
-        unwatch_all(p);
+    if (state != PATH_WAITING)
+        for (PathSpec *s : specs_of(p))
+            state == PATH_RUNNING ? path_spec_unwatch(s) : path_spec_close(s);
+    p->rest_event_source = cv_event_source_disable_unref(p->rest_event_source);
     change_state(p, state, states, path_state_to_string);
 }
 
@@ -151,8 +152,8 @@ static void enter_running(Path *p, const char *trigger_path) {
         return enter_dead(p, PATH_FAILURE_RESOURCES);
     }
     job_set_activation_details(job, details.get());
+    p->triggered = now(CLOCK_MONOTONIC);
     set_state(p, PATH_RUNNING);
-    unwatch_all(p);
 }
 
 // ---- Conditions ----
@@ -183,7 +184,7 @@ static bool condition_holds(PathSpec *s, CheckReason reason, OwnedString &ret_pa
         int r = chase(s->path, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(directory));
         if (r >= 0)
             r = dir_is_empty_at(directory.get(), nullptr, true);
-        holds = !IN_SET(r, -ENOENT, -ENOTDIR, -ENOLINK) && r <= 0;
+        holds = !IN_SET(r, -ENOENT, -ENOTDIR, -ENOLINK, -EHOSTDOWN) && r <= 0;
         break;
     }
     default:
@@ -208,31 +209,26 @@ static bool is_triggered(Path *p, CheckReason reason) {
 
 static int dispatch_io(cv_event_source *source, int fd, uint32_t events, void *spec);
 
+static int watch_all(Path *p) {
+    for (PathSpec *s : specs_of(p))
+        TRY(path_spec_watch(s, dispatch_io));
+    return 0;
+}
+
 static void enter_waiting(Path *p, CheckReason reason) {
     if (Unit *triggered = triggered_unit(p);
-        triggered && !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(triggered))) {
-        set_state(p, PATH_RUNNING);
-        return unwatch_all(p);
-    }
+        triggered && !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(triggered)))
+        return set_state(p, PATH_RUNNING);
     if (is_triggered(p, reason))
         return;
-    for (PathSpec *s : specs_of(p)) {
-        const int r = path_spec_watch(s, dispatch_io);
-        if (r < 0) {
-            log_unit_warning_errno(&p->meta, r, "Failed to enter waiting state: %m");
-            return enter_dead(p, PATH_FAILURE_RESOURCES);
-        }
+    const int r = watch_all(p);
+    if (r < 0) {
+        log_unit_warning_errno(&p->meta, r, "Failed to enter waiting state: %m");
+        return enter_dead(p, PATH_FAILURE_RESOURCES);
     }
     // Something may have come while the watches were being set.
     if (!is_triggered(p, reason == AtStart ? AfterEvent : reason))
         set_state(p, PATH_WAITING);
-}
-
-static bool has_more_events(const Path *p) {
-    for (const PathSpec *s : specs_of(p))
-        if (path_spec_has_more_events(s))
-            return true;
-    return false;
 }
 
 static int dispatch_io(cv_event_source *source, int, uint32_t events, void *spec) {
@@ -243,16 +239,39 @@ static int dispatch_io(cv_event_source *source, int, uint32_t events, void *spec
     if (unit_stop_pending(s->unit))
         return cv_event_source_set_enabled(source, CV_EVENT_OFF);
     const int r = path_spec_fd_event(s, events);
-    if (r < 0)
-        enter_dead(p, PATH_FAILURE_RESOURCES);
-    else if (r > 0)
+    if (r > 0)
         enter_running(p, s->path);
-    else if (!has_more_events(p)) // new watches would forget them
-        enter_waiting(p, AfterEvent);
+    else if (r < 0 || path_spec_watch(s, dispatch_io) < 0)
+        enter_dead(p, PATH_FAILURE_RESOURCES);
+    else
+        (void) is_triggered(p, AfterEvent);
     return 0;
 }
 
 // ---- The triggered unit ----
+
+static void listen(const Path *p, int enabled) {
+    for (const PathSpec *s : specs_of(p))
+        if (s->event_source)
+            (void) cv_event_source_set_enabled(s->event_source, enabled);
+}
+
+static int end_rest(cv_event_source *, usec_t, void *path) {
+    Path *p = static_cast<Path *>(path);
+    listen(p, CV_EVENT_ON);
+    (void) is_triggered(p, AfterEvent);
+    return 0;
+}
+
+// The unit didn't start at all: its condition isn't met, or something that it needs failed. As asking again
+// at once would be in vain, news only gather for a moment.
+static void rest(Path *p) {
+    constexpr usec_t duration = 2 * USEC_PER_SEC;
+    set_state(p, PATH_WAITING);
+    if (watch_all(p) < 0 || unit_arm_timer(&p->meta, &p->rest_event_source, true, duration, end_rest) < 0)
+        return enter_dead(p, PATH_FAILURE_RESOURCES);
+    listen(p, CV_EVENT_OFF);
+}
 
 static void path_trigger_notify(Unit *u, Unit *other) {
     Path *p = as<Path>(u);
@@ -265,15 +284,17 @@ static void path_trigger_notify(Unit *u, Unit *other) {
     if (other->job || is_over != (p->state == PATH_RUNNING))
         return;
     log_unit_debug(u, "Got notified about unit %s.", is_over ? "deactivation" : "activation");
-    enter_waiting(p, AfterTheUnit);
+    if (is_over && other->inactive_enter_timestamp.monotonic < p->triggered)
+        rest(p);
+    else
+        enter_waiting(p, AfterTheUnit);
 }
 
 // What happened while the path unit was about to stop counts when it goes on after all.
 static bool path_fails_with_job(Unit *u) {
     const Path *p = as<Path>(u);
-    for (const PathSpec *s : specs_of(p))
-        if (s->event_source)
-            (void) cv_event_source_set_enabled(s->event_source, CV_EVENT_ON);
+    if (p->state == PATH_WAITING)
+        listen(p, CV_EVENT_ON);
     if (Unit *triggered = p->state == PATH_RUNNING ? triggered_unit(p) : nullptr)
         unit_submit_to_trigger_notify_queue(triggered);
     return false;
@@ -323,17 +344,30 @@ static void path_reset_failed(Unit *u) {
 
 // ---- Telling and restoring ----
 
+// The watches went on meanwhile, apart from those of new settings.
+static void go_on_waiting(Path *p) {
+    for (PathSpec *s : specs_of(p)) {
+        if (s->inotify_fd < 0)
+            (void) has_changed(s, AtStart);
+        else if (path_spec_fd_event(s, EPOLLIN) > 0)
+            return enter_running(p, s->path);
+    }
+    enter_waiting(p, AfterEvent);
+}
+
 static int path_coldplug(Unit *u) {
     Path *p = as<Path>(u);
     check(p->state == PATH_DEAD);
-    if (IN_SET(p->deserialized_state, PATH_WAITING, PATH_RUNNING))
+    if (p->deserialized_state == PATH_WAITING)
+        go_on_waiting(p);
+    else if (p->deserialized_state == PATH_RUNNING)
         enter_waiting(p, AtStart);
     else if (p->deserialized_state != p->state)
         set_state(p, p->deserialized_state);
     return 0;
 }
 
-static int path_serialize(Unit *u, FILE *f, FDSet *) {
+static int path_serialize(Unit *u, FILE *f, FDSet *fds) {
     const Path *p = as<Path>(u);
     (void) serialize_item(f, "state", path_state_to_string(p->state));
     (void) serialize_item(f, "result", path_result_to_string(p->result));
@@ -343,39 +377,59 @@ static int path_serialize(Unit *u, FILE *f, FDSet *) {
             return log_oom();
         (void) serialize_item_format(f, "path-spec", "%s %i %s", path_type_to_string(s->type),
                                      s->previous_exists, escaped.get());
+        const int fd = s->inotify_fd < 0 ? -EBADF : fdset_put_dup(fds, s->inotify_fd);
+        if (fd >= 0)
+            (void) serialize_item_format(f, "path-watch", "%s %i %i %s", path_type_to_string(s->type), fd,
+                                         s->primary_wd, escaped.get());
     }
     (void) serialize_ratelimit(f, "trigger-ratelimit", &p->trigger_limit);
     return 0;
 }
 
-// "PathChanged 1 /some/path": whether it existed when somebody last looked.
-static void restore_spec(Path *p, const char *value) {
-    char name[32];
-    int existed, skip = 0;
-    if (sscanf(value, "%31s %i %n", name, &existed, &skip) < 2) {
-        log_unit_debug(&p->meta, "Failed to parse path-spec value: %s", value);
-        return;
-    }
-    const PathType type = path_type_from_string(name);
+static PathSpec *find_spec(Path *p, const char *type_name, const char *escaped) {
+    const PathType type = path_type_from_string(type_name);
     if (type < 0) {
-        log_unit_warning(&p->meta, "Unknown path type \"%s\", ignoring.", name);
-        return;
+        log_unit_warning(&p->meta, "Unknown path type \"%s\", ignoring.", type_name);
+        return nullptr;
     }
     OwnedString path;
     const ssize_t r =
-        cunescape_length_with_prefix(value + skip, strlen(value + skip), nullptr, UnescapeFlags{}, Out(path));
+        cunescape_length_with_prefix(escaped, strlen(escaped), nullptr, UnescapeFlags{}, Out(path));
     if (r < 0) {
         log_unit_warning_errno(&p->meta, static_cast<int>(r), "Failed to unescape serialize path: %m");
-        return;
+        return nullptr;
     }
     for (PathSpec *s : specs_of(p))
-        if (s->type == type && path_equal(s->path, path.get())) {
-            s->previous_exists = existed != 0;
-            return;
-        }
+        if (s->type == type && path_equal(s->path, path.get()))
+            return s;
+    return nullptr;
 }
 
-static int path_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
+// "PathChanged 1 /some/path": whether it existed when somebody last looked.
+static void restore_spec(Path *p, const char *value) {
+    char type[32];
+    int existed, skip = 0;
+    if (sscanf(value, "%31s %i %n", type, &existed, &skip) < 2)
+        log_unit_debug(&p->meta, "Failed to parse path-spec value: %s", value);
+    else if (PathSpec *s = find_spec(p, type, value + skip))
+        s->previous_exists = existed != 0;
+}
+
+// "PathChanged 12 3 /some/path": where the kernel tells what happens there, and the path's own watch.
+static void restore_watch(Path *p, const char *value, FDSet *fds) {
+    char type[32];
+    int number, primary, skip = 0;
+    if (sscanf(value, "%31s %i %i %n", type, &number, &primary, &skip) < 3)
+        return log_unit_debug(&p->meta, "Failed to parse path-watch value: %s", value), void();
+    OwnedFd fd(fdset_remove(fds, number));
+    PathSpec *s = find_spec(p, type, value + skip);
+    if (!s || !fd || s->inotify_fd >= 0)
+        return;
+    s->inotify_fd = fd.release();
+    s->primary_wd = primary;
+}
+
+static int path_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
     Path *p = as<Path>(u);
     if (streq(key, "state"))
         read_state(value, &p->deserialized_state, path_state_from_string);
@@ -383,6 +437,8 @@ static int path_deserialize_item(Unit *u, const char *key, const char *value, FD
         read_result(u, value, &p->result, path_result_from_string);
     else if (streq(key, "path-spec"))
         restore_spec(p, value);
+    else if (streq(key, "path-watch"))
+        restore_watch(p, value, fds);
     else if (streq(key, "trigger-ratelimit"))
         deserialize_ratelimit(&p->trigger_limit, key, value);
     else

@@ -29,9 +29,11 @@ struct PathSpec {
     Unit *unit;
     char *path; // simplified
     PathType type;
-    int inotify_fd; // -EBADF: not watching
+    int inotify_fd; // kept while nothing is watched, as the kernel takes long to close it; -EBADF: none yet
     cv_event_source *event_source;
-    int primary_wd; // of the full path
+    int *watches;
+    size_t n_watches;
+    int primary_wd; // of the full path; 0: it isn't there
     bool previous_exists;
     ListLinks<PathSpec> spec;
 };
@@ -46,6 +48,8 @@ struct Path {
     mode_t directory_mode;
     PathResult result;
     RateLimit trigger_limit; // USEC_INFINITY, UINT_MAX: unset
+    usec_t triggered;        // when the other unit should have started
+    cv_event_source *rest_event_source;
 };
 
 // What the started unit learns.
@@ -55,11 +59,12 @@ struct ActivationDetailsPath {
 };
 
 CV_API_BEGIN
+// Sets the watches, or changes them to what is there now. What they have told already isn't lost.
 int path_spec_watch(PathSpec *s, cv_event_io_handler handler);
-void path_spec_unwatch(PathSpec *s);
+void path_spec_unwatch(PathSpec *s); // for now
+void path_spec_close(PathSpec *s);
 // 1: something happened to the path itself.
 int path_spec_fd_event(PathSpec *s, uint32_t events);
-bool path_spec_has_more_events(const PathSpec *s); // where each one counts
 void path_spec_done(PathSpec *s);
 void path_free_specs(Path *p);
 

@@ -241,7 +241,6 @@ void service_unwatch_pid_file(Service *s) {
         return;
     log_unit_debug(&s->meta, "Stopping watch for PID file %s", spec->path);
     s->pid_file_pathspec = nullptr;
-    path_spec_unwatch(spec);
     path_spec_done(spec);
     free(spec);
 }

@@ -11,6 +11,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <stdlib.h>
 #include <unistd.h>
 
@@ -20,6 +21,10 @@ struct ManagerInFolder {
 
     explicit ManagerInFolder(RuntimeScope scope = RUNTIME_SCOPE_SYSTEM) {
         log_set_max_level(LOG_ERR);
+        sigset_t child_signal; // as in a real one, which waits for it
+        sigemptyset(&child_signal);
+        sigaddset(&child_signal, SIGCHLD);
+        sigprocmask(SIG_BLOCK, &child_signal, nullptr);
         setenv("XDG_RUNTIME_DIR", folder.folder("run").c_str(), 1);
         setenv("CORVANE_UNIT_PATH", folder.folder("units").c_str(), 1);
         if (manager_new(scope, TEST_RUN_MINIMAL | TEST_RUN_NO_EXECUTOR, &m) < 0 ||
