@@ -139,7 +139,7 @@ struct Manager {
     uint32_t current_job_id;
     uint32_t n_installed_jobs, n_failed_jobs, n_running_jobs;
     Set *failed_units, *startup_units;
-    Hashmap *units_requiring_mounts_for;
+    Hashmap *units_requiring_mounts_for; // sets, see implicit-dependencies.h
     unsigned gc_marker;
     Hashmap *unit_id_map, *unit_name_map;
     Set *unit_path_cache;

@@ -232,12 +232,16 @@ static int on_ratelimit_expire(cv_event_source *, void *manager) {
     return 0;
 }
 
-static unsigned ratelimit_burst() {
-    unsigned burst = 5;
-    if (const char *text = secure_getenv("CORVANE_DEFAULT_MOUNT_RATE_LIMIT_BURST");
-        text && safe_atou(text, &burst) < 0)
+// Users mount as much as they like, and each change means to read all of it. The administrator may count the
+// readings of a second instead.
+static int limit_readings(cv_event_source *source) {
+    const char *text = secure_getenv("CORVANE_DEFAULT_MOUNT_RATE_LIMIT_BURST");
+    unsigned burst;
+    if (text && safe_atou(text, &burst) >= 0)
+        return cv_event_source_set_ratelimit(source, USEC_PER_SEC, burst);
+    if (text)
         log_debug("Invalid value in $CORVANE_DEFAULT_MOUNT_RATE_LIMIT_BURST, ignoring: %s", text);
-    return burst;
+    return cv_event_source_set_time_share(source, USEC_PER_SEC, 50 * USEC_PER_MSEC);
 }
 
 static int start_monitor(Manager *m) {
@@ -260,7 +264,7 @@ static int start_monitor(Manager *m) {
     r = cv_event_source_set_priority(m->mount_event_source, CV_EVENT_PRIORITY_NORMAL - 10);
     if (r < 0)
         return log_error_errno(r, "Failed to adjust mount watch priority: %m");
-    r = cv_event_source_set_ratelimit(m->mount_event_source, USEC_PER_SEC, ratelimit_burst());
+    r = limit_readings(m->mount_event_source);
     if (r >= 0)
         r = cv_event_source_set_ratelimit_expire_callback(m->mount_event_source, on_ratelimit_expire);
     if (r < 0)

@@ -5,6 +5,7 @@
 #include "basic/files/device-paths.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "basic/units/unit-file-index.h"
 #include "basic/units/unit-names.h"
 #include "basic/users/user-identity.h"
 #include "core/control-groups/cgroup-settings.h"
@@ -40,19 +41,42 @@ template <typename Visit> static int each_prefix(char *path, Visit visit) {
     }
 }
 
+// Anybody may mount something below any number of long names, whose texts would take much memory.
+static const void *key_of_prefix(const char *prefix) {
+    static constexpr uint8_t key[16] = {0x1f, 0x83, 0x5a, 0xc6, 0x70, 0x2b, 0xe9, 0x44,
+                                        0x9d, 0x0a, 0xb1, 0x67, 0xdc, 0x38, 0xf5, 0x12};
+    return reinterpret_cast<const void *>(siphash24(prefix, strlen(prefix), key) | 1);
+}
+
 static int note_mount_prefix(Unit *u, const char *prefix) {
     Hashmap **map = &u->manager->units_requiring_mounts_for;
-    if (auto *units = hashmap_get<Set>(*map, prefix)) {
+    const void *key = key_of_prefix(prefix);
+    if (auto *units = hashmap_get<Set>(*map, key)) {
         TRY(set_put(units, u));
         return 0;
     }
-    OwnedString key = TRY_NEW(copy_text(prefix));
     OwnedSet units;
     TRY(set_ensure_put(InOut(units), nullptr, u));
-    TRY(hashmap_ensure_put(map, &path_hash_ops, key.get(), units.get()));
-    (void) key.release();
+    TRY(hashmap_ensure_put(map, nullptr, key, units.get()));
     (void) units.release();
     return 0;
+}
+
+static void forget_mount_prefix(Unit *u, const char *prefix) {
+    Hashmap *map = u->manager->units_requiring_mounts_for;
+    const void *key = key_of_prefix(prefix);
+    auto *units = hashmap_get<Set>(map, key);
+    set_remove(units, u);
+    if (units && set_isempty(units)) {
+        hashmap_remove(map, key);
+        set_free(units);
+    }
+}
+
+void unit_forget_mounts(Unit *u) {
+    for (char *path : keys<char>(u->requires_mounts_for)) // which are cut: their map goes, too
+        (void) each_prefix(path, [u](const char *at) { return forget_mount_prefix(u, at), 0; });
+    u->requires_mounts_for = hashmap_free(u->requires_mounts_for);
 }
 
 int unit_require_mounts_for(Unit *u, const char *path, UnitDependencyMask mask) {
@@ -74,7 +98,7 @@ int unit_require_mounts_for(Unit *u, const char *path, UnitDependencyMask mask) 
 }
 
 Set *manager_get_units_requiring_mounts_for(Manager *m, const char *path) {
-    return hashmap_get<Set>(m->units_requiring_mounts_for, path_equal(path, "/") ? "" : path);
+    return hashmap_get<Set>(m->units_requiring_mounts_for, key_of_prefix(path_equal(path, "/") ? "" : path));
 }
 
 static int add_mount_dependency(Unit *u, const char *prefix, UnitDependencyMask mask) {
@@ -84,8 +108,11 @@ static int add_mount_dependency(Unit *u, const char *prefix, UnitDependencyMask 
         return 0; // no mount unit can have such a name
     TRY(r);
     Unit *mount = manager_get_unit(u->manager, name.get());
-    if (!mount) { // when it has been loaded it adds the dependency itself
-        (void) manager_load_unit_prepare(u->manager, name.get(), nullptr, nullptr, &mount);
+    if (!mount) {
+        // When it has been loaded it adds the dependency itself. Most folders have no such unit.
+        const char *file;
+        if (unit_ids_map_get(u->manager->unit_id_map, name.get(), &file) != -ENOENT)
+            (void) manager_load_unit_prepare(u->manager, name.get(), nullptr, nullptr, &mount);
         return 0;
     }
     if (mount == u || mount->load_state != UNIT_LOADED)

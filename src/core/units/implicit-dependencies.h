@@ -4,6 +4,7 @@
 
 CV_API_BEGIN
 int unit_require_mounts_for(Unit *u, const char *path, UnitDependencyMask mask);
+void unit_forget_mounts(Unit *u); // as it goes
 int unit_add_exec_dependencies(Unit *u, ExecContext *c);
 // 1: the slice was set, 0: it was the unit's slice before.
 int unit_set_slice(Unit *u, Unit *slice);

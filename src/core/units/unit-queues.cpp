@@ -14,6 +14,7 @@
 #include "core/manager/manager-state.h"
 #include "core/manager/status-output.h"
 #include "core/units/activation-details.h"
+#include "core/units/implicit-dependencies.h"
 #include "core/units/unit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-processes.h"
@@ -168,27 +169,6 @@ static void remove_transient_files(Unit *u) {
     }
 }
 
-static void forget_mount_prefixes(Unit *u) {
-    for (char *path : keys<char>(u->requires_mounts_for)) // which are cut: their map goes, too
-        for (char *end = path + strlen(path);; end = strrchr(path, '/')) {
-            *end = 0; // the path, its parents, and the root as an empty text
-            void *key = nullptr;
-            auto *units =
-                static_cast<Set *>(hashmap_get2(u->manager->units_requiring_mounts_for, path, &key));
-            if (units) {
-                set_remove(units, u);
-                if (set_isempty(units)) {
-                    hashmap_remove(u->manager->units_requiring_mounts_for, path);
-                    free(key);
-                    set_free(units);
-                }
-            }
-            if (!*path)
-                break;
-        }
-    hashmap_free(u->requires_mounts_for);
-}
-
 static void forget_names(Unit *u) {
     Manager *m = u->manager;
     for (char *alias : values<char>(u->aliases))
@@ -279,7 +259,7 @@ Unit *unit_free(Unit *u) {
     (void) bus_unit_send_pending_freezer_message(u, true);
     cv_bus_message_unref(u->pending_freezer_invocation);
 
-    forget_mount_prefixes(u);
+    unit_forget_mounts(u);
     forget_names(u);
     free_job(u->job);
     free_job(u->nop_job);

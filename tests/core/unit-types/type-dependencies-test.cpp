@@ -19,10 +19,12 @@ TEST_F(TypeDependencies, ComeWithTheSettings) {
         {"srv-b.mount", "[Mount]\nWhat=/dev/b\nWhere=/srv/b\n", UNIT_BEFORE, "local-fs.target"},
         {"srv-b.mount", "", UNIT_REQUIRES, "dev-b.device"},
         {"srv-b.mount", "", UNIT_CONFLICTS, "umount.target"},
+        {"srv-b.mount", "", UNIT_AFTER, "srv.mount"},
         {"a.socket", "[Socket]\nListenStream=/run/a\n", UNIT_BEFORE, "sockets.target"},
         {"b.path", "[Path]\nPathExists=/b\n", UNIT_BEFORE, "paths.target"},
         {"c.service", "[Service]\nExecStart=/bin/true\n", UNIT_CONFLICTS, "shutdown.target"},
     };
+    add_file("srv.mount", "[Mount]\nWhat=/dev/srv\nWhere=/srv\n");
     for (const auto &c : cases) {
         const Unit *u = load(c.name, c.file);
         std::vector<std::string> names;
@@ -30,4 +32,5 @@ TEST_F(TypeDependencies, ComeWithTheSettings) {
             names.push_back(other->id);
         EXPECT_THAT(names, testing::Contains(c.other)) << c.name;
     }
+    EXPECT_EQ(manager_get_unit(m, "-.mount"), nullptr) << "made for a folder that has no mount unit";
 }
