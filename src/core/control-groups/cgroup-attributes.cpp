@@ -4,6 +4,7 @@
 #include "basic/cgroup/layout.h"
 #include "basic/files/device-paths.h"
 #include "basic/files/file-reading.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/system/system-facts.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-resources.h"
@@ -216,8 +217,9 @@ static int lookup_block_device(const char *path, dev_t *ret) {
     int r = device_path_parse_major_minor(path, &mode, &device);
     if (r == -ENODEV) { // not a name made of numbers
         struct stat st;
-        if (stat(path, &st) < 0)
-            return log_warning_errno(errno, "Couldn't stat device '%s': %m", path);
+        r = chase_and_stat(path, nullptr, CHASE_AMONG_OTHERS, nullptr, &st);
+        if (r < 0)
+            return log_warning_errno(r, "Couldn't stat device '%s': %m", path);
         mode = st.st_mode;
         device = st.st_rdev;
         holder = st.st_dev;

@@ -1,6 +1,7 @@
 #include "core/unit-types/automount.h"
 
 #include "basic/files/mount-ids.h"
+#include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
@@ -279,7 +280,7 @@ static int attach(Automount *a, int dev_autofs_fd, int pipe_fd) {
 static int set_up(Automount *a) {
     Unit *u = &a->meta;
     TRY(unit_fail_if_noncanonical(u, a->where));
-    (void) mkdir_p_label(a->where, a->directory_mode);
+    (void) mkdir_among_others(a->where, a->directory_mode);
     unit_warn_if_dir_nonempty(u, a->where);
     const int dev_autofs_fd = TRY(open_dev_autofs(u->manager));
 
@@ -339,10 +340,11 @@ static void enter_running(Automount *a) {
         answer(a, a->tokens, -EHOSTDOWN);
         return answer(a, a->expire_tokens, -EHOSTDOWN);
     }
-    (void) mkdir_p_label(a->where, a->directory_mode);
+    (void) mkdir_among_others(a->where, a->directory_mode);
     struct stat st;
-    if (lstat(a->where, &st) < 0) {
-        log_unit_warning_errno(u, errno, "Failed to stat automount point: %m");
+    const int r = chase_and_stat(a->where, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, &st);
+    if (r < 0) {
+        log_unit_warning_errno(u, r, "Failed to stat automount point: %m");
         return enter_dead(a, AUTOMOUNT_FAILURE_RESOURCES);
     }
     if (!S_ISDIR(st.st_mode) || st.st_dev != a->dev_id) {
@@ -468,7 +470,9 @@ static void automount_trigger_notify(Unit *u, Unit *other) {
 static int automount_start(Unit *u) {
     Automount *a = as<Automount>(u);
     check(IN_SET(a->state, AUTOMOUNT_DEAD, AUTOMOUNT_FAILED));
-    if (path_is_mount_point(a->where, nullptr, 0) > 0)
+    OwnedFd place;
+    if (chase(a->where, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, Out(place)) >= 0 &&
+        fd_is_mount_point(place.get(), nullptr, 0) > 0)
         return log_unit_error_errno(u, EEXIST, "Path %s is already a mount point, refusing start.", a->where);
     TRY(unit_test_trigger_loaded(u));
     TRY(unit_acquire_invocation_id(u));

@@ -168,8 +168,8 @@ static int determine_label(Socket *s, OwnedLabel &ret) {
     }
     const ExecCommand *start = service->exec_command[SERVICE_EXEC_START];
     OwnedString program;
-    if (!start || chase(start->path, service->exec_context.root_directory, CHASE_PREFIX_ROOT, Out(program),
-                        nullptr) < 0)
+    if (!start || chase(start->path, service->exec_context.root_directory,
+                        CHASE_PREFIX_ROOT | CHASE_AMONG_OTHERS, Out(program), nullptr) < 0)
         return 0;
     const int k = mac_selinux_get_create_label_from_exe(program.get(), Out(ret));
     return k == -EPERM || k == -EOPNOTSUPP ? 0 : k;

@@ -364,6 +364,8 @@ void unit_warn_if_dir_nonempty(Unit *u, const char *where) {
 int unit_fail_if_noncanonical(Unit *u, const char *where) {
     OwnedString canonical;
     const int r = chase(where, nullptr, CHASE_NONEXISTENT | CHASE_AMONG_OTHERS, Out(canonical), nullptr);
+    if (r == -EHOSTDOWN)
+        return log_unit_error_errno(u, r, "The file system on the way to %s doesn't answer.", where);
     if (r < 0 && r != -ENOLINK) {
         (void) log_unit_debug_errno(u, r, "Failed to check %s for symlinks, ignoring: %m", where);
         return 0;

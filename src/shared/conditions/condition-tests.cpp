@@ -241,13 +241,13 @@ static int test_first_boot(char *parameter, strv_view) {
 }
 
 // What the path leads to, and a path to it that nobody can change. What only a link of somebody else leads to
-// isn't there.
+// isn't there, nor is what lies on a file system that doesn't answer.
 struct FoundPlace {
     OwnedFd fd;
     int error;
     explicit FoundPlace(const char *path)
         : error(chase(path, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(fd))) {
-        if (error == -ENOLINK)
+        if (error == -ENOLINK || error == -EHOSTDOWN)
             error = -ENOENT;
     }
     template <typename Test> int test(const Test &test) const {
