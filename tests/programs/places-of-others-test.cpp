@@ -1,0 +1,74 @@
+// Settings name places where an ordinary user may write, and he does his worst there.
+#include "basic/io/descriptor.h"
+#include "basic/time/time-values.h"
+#include "tests/programs/manager-calls.h"
+
+#include <fcntl.h>
+#include <string.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+
+static constexpr uid_t HE = 1;
+
+// A file system of his that never answers, a link to root's files, and one in place of the folder of a
+// socket.
+static void prepare_places(const OwnedFd &device) {
+    const std::string options = "fd=" + std::to_string(device.get()) +
+                                ",rootmode=40000,allow_other,group_id=1,user_id=" + std::to_string(HE);
+    ASSERT_EQ(mount("/dev/../srv/his/mute/disk", "/srv/his/mute", "fuse", 0, options.c_str()), 0)
+        << strerror(errno);
+    for (const auto &[name, target] :
+         {std::pair{"/srv/his/key", "../roots/key"}, {"/srv/his/run", "../roots"}})
+        EXPECT_TRUE(symlink(target, name) == 0 && lchown(name, HE, HE) == 0);
+}
+
+TEST(PlacesOfOthers, HoldNobodyUpAndLeadNowhere) {
+    const OwnedFd device(open("/dev/fuse", O_RDWR | O_CLOEXEC));
+    if (!device)
+        GTEST_SKIP() << "no /dev/fuse: " << strerror(errno);
+    static constexpr struct {
+        const char *name, *text;
+    } units[] = {
+        {"condition.service",
+         "[Unit]\nConditionPathExists=|/srv/his/mute/a\nConditionPathExistsGlob=|/srv/his/mute/*\n"
+         "ConditionDirectoryNotEmpty=|/srv/his/mute\n[Service]\nExecStart=/bin/true\n"},
+        {"variables.service", "[Service]\nEnvironmentFile=/srv/his/mute/a\nExecStart=/bin/true\n"},
+        {"pid.service", "[Service]\nType=forking\nPIDFile=/srv/his/mute/a\nExecStart=/bin/true\n"},
+        {"all.path",
+         "[Path]\nUnit=condition.service\nPathExists=/srv/his/mute/a\nPathExistsGlob=/srv/his/mute/*\n"
+         "DirectoryNotEmpty=/srv/his/mute\nPathChanged=/srv/his/mute/a\nMakeDirectory=yes\n"},
+        {"mute.socket", "[Socket]\nService=condition.service\nListenFIFO=/srv/his/mute/a\n"},
+        {"srv-his-mute-b.mount", "[Mount]\nWhat=/srv/his/mute\nWhere=/srv/his/mute/b\nOptions=bind\n"},
+        {"reader.service",
+         "[Service]\nEnvironmentFile=/srv/his/key\nExecStart=/bin/sh -c 'env > /srv/read'\n"},
+        {"writer.service", "[Service]\nStandardOutput=append:/srv/his/key\nExecStart=/bin/echo mine\n"},
+        {"run.socket", "[Socket]\nService=condition.service\nListenStream=/srv/his/run/control\n"},
+    };
+    in_small_machine([&](SmallMachine &machine) {
+        machine.folder.file("roots/key", "KEY=roots\n");
+        machine.folder.folder("his/mute");
+        EXPECT_EQ(chown(machine.folder.path("his").c_str(), HE, HE), 0);
+        machine.unit("roots.socket",
+                     "[Socket]\nService=condition.service\nListenStream=/srv/roots/control\n");
+        for (const auto &unit : units)
+            machine.unit(unit.name, unit.text);
+        machine.boot("roots.socket");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([&] {
+            struct stat before, after;
+            EXPECT_EQ(stat("/srv/roots/control", &before), 0);
+            prepare_places(device);
+            for (const auto &unit : units) {
+                const usec_t begin = now(CLOCK_MONOTONIC);
+                call_manager("StartUnit", "ss", unit.name, "replace");
+                usleep(50 * USEC_PER_MSEC); // it runs
+                call_manager("GetDefaultTarget", "");
+                EXPECT_LT(now(CLOCK_MONOTONIC) - begin, 350 * USEC_PER_MSEC) << unit.name;
+            }
+            EXPECT_TRUE(stat("/srv/roots/control", &after) == 0 && before.st_ino == after.st_ino);
+            EXPECT_LT(access("/srv/read", F_OK), 0);
+        });
+        EXPECT_EQ(machine.text("roots/key"), "KEY=roots\n");
+        EXPECT_TRUE(machine.logs("Failed to load environment files: /srv/his/key"));
+    });
+}
