@@ -24,6 +24,7 @@
 #include "shared/labels/labelled-files.h"
 #include "shared/state/state-lines.h"
 
+#include <algorithm>
 #include <initializer_list>
 #include <limits.h>
 #include <sys/epoll.h>
@@ -196,9 +197,12 @@ static bool condition_holds(PathSpec *s, CheckReason reason, OwnedString &ret_pa
 }
 
 static bool is_triggered(Path *p, CheckReason reason) {
+    const usec_t begin = now(CLOCK_MONOTONIC);
     for (PathSpec *s : specs_of(p)) {
         OwnedString path;
-        if (!condition_holds(s, reason, path))
+        const bool holds = condition_holds(s, reason, path);
+        p->look_took = now(CLOCK_MONOTONIC) - begin;
+        if (!holds)
             continue;
         log_unit_debug(&p->meta, "Got triggered.");
         enter_running(p, path.get());
@@ -263,10 +267,9 @@ static int end_rest(cv_event_source *, usec_t, void *path) {
     return 0;
 }
 
-// The unit didn't start at all: its condition isn't met, or something that it needs failed. As asking again
-// at once would be in vain, news only gather for a moment.
+// News only gather for a moment.
 static void rest(Path *p) {
-    constexpr usec_t duration = 2 * USEC_PER_SEC;
+    const usec_t duration = std::max(2 * USEC_PER_SEC, 20 * p->look_took);
     set_state(p, PATH_WAITING);
     if (watch_all(p) < 0 || unit_arm_timer(&p->meta, &p->rest_event_source, true, duration, end_rest) < 0)
         return enter_dead(p, PATH_FAILURE_RESOURCES);
@@ -284,7 +287,10 @@ static void path_trigger_notify(Unit *u, Unit *other) {
     if (other->job || is_over != (p->state == PATH_RUNNING))
         return;
     log_unit_debug(u, "Got notified about unit %s.", is_over ? "deactivation" : "activation");
-    if (is_over && other->inactive_enter_timestamp.monotonic < p->triggered)
+    // Asking again at once would be in vain for a unit whose condition isn't met, or that needs something
+    // that failed. And whoever fills the folder could keep the manager looking.
+    const bool has_run = other->inactive_enter_timestamp.monotonic >= p->triggered;
+    if (is_over && (!has_run || p->look_took > 50 * USEC_PER_MSEC))
         rest(p);
     else
         enter_waiting(p, AfterTheUnit);
