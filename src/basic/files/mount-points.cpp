@@ -94,40 +94,19 @@ bool mount_new_api_supported(void) {
     return remember(&known, answered && !ERRNO_IS_NOT_SUPPORTED(errno));
 }
 
-// Tries the attribute on a file system of its own that is never attached anywhere.
-static int try_nosymfollow(const char **ret_failed_step) {
-    *ret_failed_step = "Failed to open superblock context for tmpfs: %m";
-    const OwnedFd context(fsopen("tmpfs", FSOPEN_CLOEXEC));
-    if (!context)
-        return -errno;
-    *ret_failed_step = "Failed to create tmpfs superblock: %m";
-    if (fsconfig(context.get(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) < 0)
-        return -errno;
-    *ret_failed_step = "Failed to turn superblock fd into mount fd: %m";
-    const OwnedFd mounted(fsmount(context.get(), FSMOUNT_CLOEXEC, 0));
-    if (!mounted)
-        return -errno;
-    *ret_failed_step = "Failed to set MOUNT_ATTR_NOSYMFOLLOW mount attribute: %m";
-    struct mount_attr attributes = {};
-    attributes.attr_set = MOUNT_ATTR_NOSYMFOLLOW;
-    return mount_setattr(mounted.get(), "", AT_EMPTY_PATH | AT_RECURSIVE, &attributes, sizeof(attributes)) < 0
-               ? -errno
-               : 0;
-}
-
 bool ms_nosymfollow_supported(void) {
     static Known known = KNOWN_NOT_YET;
     if (known != KNOWN_NOT_YET)
         return known == KNOWN_YES;
     if (!mount_new_api_supported())
         return remember(&known, false);
-
-    const char *failed_step;
-    const int r = try_nosymfollow(&failed_step);
-    if (r >= 0 || ERRNO_IS_NOT_SUPPORTED(r))
-        return remember(&known, r >= 0);
-    log_debug_errno(r, failed_step, 0);
-    return false; // uncertain: a later call tries again
+    struct mount_attr attributes = {};
+    attributes.attr_set = MOUNT_ATTR_NOSYMFOLLOW;
+    if (mount_setattr(-EBADF, "", AT_EMPTY_PATH, &attributes, sizeof(attributes)) < 0 &&
+        IN_SET(errno, EBADF, EINVAL))
+        return remember(&known, errno == EBADF);
+    log_debug_errno(errno, "Failed to find out whether mounts can refuse to follow links: %m");
+    return false; // a later call tries again
 }
 
 int mount_option_supported(const char *type, const char *key, const char *value) {
