@@ -54,10 +54,10 @@ static Manager *allocate_manager(RuntimeScope scope, TestRunFlags flags) {
         return nullptr;
     m->runtime_scope = scope;
     m->test_run_flags = flags;
-    for (int *fd : {&m->notify_fd, &m->cgroups_agent_fd, &m->signal_fd, &m->user_lookup_fds[0],
-                    &m->user_lookup_fds[1], &m->private_listen_fd, &m->dev_autofs_fd, &m->cgroup_inotify_fd,
-                    &m->pin_cgroupfs_fd, &m->ask_password_inotify_fd, &m->idle_pipe[0], &m->idle_pipe[1],
-                    &m->idle_pipe[2], &m->idle_pipe[3], &m->executor_fd})
+    for (int *fd :
+         {&m->notify_fd, &m->cgroups_agent_fd, &m->signal_fd, &m->user_lookup_fds[0], &m->user_lookup_fds[1],
+          &m->private_listen_fd, &m->dev_autofs_fd, &m->cgroup_inotify_fd, &m->pin_cgroupfs_fd,
+          &m->idle_pipe[0], &m->idle_pipe[1], &m->idle_pipe[2], &m->idle_pipe[3], &m->executor_fd})
         *fd = -EBADF;
     m->current_job_id = 1;
     m->objective = _MANAGER_OBJECTIVE_INVALID;

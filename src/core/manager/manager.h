@@ -170,7 +170,6 @@ struct Manager {
     int idle_pipe[4];
     cv_event_source *idle_pipe_event_source;
     int have_ask_password; // -EINVAL: not known yet
-    int ask_password_inotify_fd;
     cv_event_source *ask_password_event_source;
     unsigned sigchld_generation, notify_generation;
 

@@ -191,9 +191,8 @@ static int look_for_questions() {
     return errno > 0 ? -errno : 0;
 }
 
-static int on_questions_changed(cv_event_source *, int, uint32_t, void *manager) {
+static int on_questions_changed(cv_event_source *, const inotify_event *, void *manager) {
     Manager *m = static_cast<Manager *>(manager);
-    (void) flush_fd(m->ask_password_inotify_fd);
     m->have_ask_password = look_for_questions();
     if (m->have_ask_password < 0)
         log_error_errno(m->have_ask_password, "Failed to list /run/corvane/ask-password: %m");
@@ -203,30 +202,18 @@ static int on_questions_changed(cv_event_source *, int, uint32_t, void *manager)
 void manager_close_ask_password(Manager *m) {
     check(m);
     m->ask_password_event_source = cv_event_source_disable_unref(m->ask_password_event_source);
-    m->ask_password_inotify_fd = safe_close(m->ask_password_inotify_fd);
     m->have_ask_password = -EINVAL;
 }
 
 static int watch_questions(Manager *m) {
     (void) mkdir_p_label(QUESTIONS, 0755);
-    OwnedFd fd(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
-    if (!fd)
-        return log_error_errno(errno, "Failed to create inotify object: %m");
-    m->ask_password_inotify_fd = fd.release();
-    int r = inotify_add_watch_and_warn(m->ask_password_inotify_fd, QUESTIONS,
-                                       IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO);
-    if (r >= 0) {
-        r = cv_event_add_io(m->event, &m->ask_password_event_source, m->ask_password_inotify_fd, EPOLLIN,
-                            on_questions_changed, m);
-        if (r < 0)
-            log_error_errno(r, "Failed to add event source for /run/corvane/ask-password: %m");
-    }
-    if (r < 0) {
-        manager_close_ask_password(m);
-        return r;
-    }
+    const int r =
+        cv_event_add_inotify(m->event, &m->ask_password_event_source, QUESTIONS,
+                             IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO, on_questions_changed, m);
+    if (r < 0)
+        return log_error_errno(r, "Failed to watch /run/corvane/ask-password: %m");
     (void) cv_event_source_set_description(m->ask_password_event_source, "manager-ask-password");
-    return on_questions_changed(nullptr, -EBADF, 0, m); // some may be there already
+    return on_questions_changed(nullptr, nullptr, m); // some may be there already
 }
 
 int manager_check_ask_password(Manager *m) {

@@ -1,10 +1,14 @@
 #include "basic/files/watch-events.h"
+#include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-event/event-source.h"
 
+#include <algorithm>
+#include <iterator>
 #include <sys/epoll.h>
+#include <utility>
 
 // Say how a source looks at its file, not what it wants to hear.
 constexpr uint32_t SOURCE_ONLY_FLAGS = IN_ONESHOT | IN_DONT_FOLLOW | IN_ONLYDIR | IN_EXCL_UNLINK;
@@ -18,13 +22,33 @@ static void event_inotify_data_drop(cv_event *e, InotifyData *d, size_t size) {
         list_remove<&InotifyData::buffered>(e->buffered_inotify, d);
 }
 
+// The kernel takes many milliseconds to close an instance that has watched something. So the loop keeps it
+// for the next who needs one; two, as many sources change their priority at once.
+static void retire_instance(cv_event *e, int fd) {
+    epoll_forget(e, fd);
+    int *const free_place = std::find(e->spare_inotify_fds, std::end(e->spare_inotify_fds), -EBADF);
+    if (free_place != std::end(e->spare_inotify_fds) && !event_origin_changed(e))
+        *free_place = fd;
+    else
+        safe_close(fd);
+}
+
+static int take_instance(cv_event *e) {
+    for (int &spare : e->spare_inotify_fds)
+        if (spare >= 0) {
+            (void) flush_fd(spare);
+            return std::exchange(spare, -EBADF);
+        }
+    return inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+}
+
 static void event_free_inotify_data(cv_event *e, InotifyData *d) {
     check(!d->inodes && hashmap_isempty(d->watches));
     if (d->filled > 0)
         event_inotify_data_drop(e, d, d->filled);
     hashmap_free(d->watches);
     hashmap_remove(e->inotify_data, &d->priority);
-    epoll_close(e, d->fd);
+    retire_instance(e, d->fd);
     free(d);
 }
 
@@ -42,7 +66,7 @@ static int event_make_inotify_data(cv_event *e, int64_t priority, InotifyData **
     d->wakeup = WAKEUP_INOTIFY_DATA;
     d->priority = priority;
     TRY(hashmap_ensure_put(&e->inotify_data, &uint64_hash_ops, &d->priority, d.get()));
-    d->fd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    d->fd = take_instance(e);
     d->fd = d->fd < 0 ? -errno : epoll_adopt(e, d->fd, d.get());
     if (d->fd < 0) {
         hashmap_remove(e->inotify_data, &d->priority);
@@ -310,15 +334,8 @@ int inotify_source_set_priority(cv_event_source *s, int64_t priority) {
     if (!old || old->fd < 0 || s->pending)
         return -EOPNOTSUPP;
 
-    InotifyData *d = old->owner;
+    InotifyData *d;
     InodeData *inode;
-    // Who is alone takes the instance along: the kernel takes many milliseconds to close one.
-    if (d->inodes == old && !old->on_instance.next && old->sources == source && !source->on_inode.next &&
-        !hashmap_contains(s->event->inotify_data, &priority)) {
-        hashmap_remove(s->event->inotify_data, &d->priority);
-        d->priority = s->priority = priority;
-        return hashmap_put(s->event->inotify_data, &d->priority, d);
-    }
     TRY(event_make_inotify_data(s->event, priority, &d));
     int r = event_make_inode_data(d, old->fd, source->mask, &inode);
     if (r < 0) {

@@ -28,10 +28,14 @@ int epoll_adopt(cv_event *e, int fd, void *record) {
     return r < 0 ? r : fd;
 }
 
-int epoll_close(cv_event *e, int fd) {
-    // Closed only, it would still be reported as long as a forked child holds a copy.
+void epoll_forget(cv_event *e, int fd) {
     if (fd >= 0 && !event_origin_changed(e) && epoll_ctl(e->epoll_fd, EPOLL_CTL_DEL, fd, nullptr) < 0)
         log_debug_errno(errno, "Failed to remove file descriptor %i from epoll, ignoring: %m", fd);
+}
+
+int epoll_close(cv_event *e, int fd) {
+    // Closed only, it would still be reported as long as a forked child holds a copy.
+    epoll_forget(e, fd);
     return safe_close(fd);
 }
 

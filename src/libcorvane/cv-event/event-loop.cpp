@@ -58,6 +58,8 @@ static cv_event *event_free(cv_event *e) {
 
     safe_close(e->epoll_fd);
     safe_close(e->watchdog_fd);
+    for (const int spare : e->spare_inotify_fds)
+        safe_close(spare);
     for (int i = 0; i < 5; i++)
         free_clock_data(clock_at(e, i));
     free(e->pending.entries);
@@ -81,6 +83,8 @@ int cv_event_new(cv_event **ret) {
         return -ENOMEM;
     e->n_ref = 1;
     e->epoll_fd = e->watchdog_fd = -EBADF;
+    for (int &spare : e->spare_inotify_fds)
+        spare = -EBADF;
     for (int i = 0; i < 5; i++) {
         ClockData *d = clock_at(e, i);
         d->wakeup = WAKEUP_CLOCK_DATA;

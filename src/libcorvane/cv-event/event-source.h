@@ -210,6 +210,7 @@ struct cv_event {
     Set *post_sources;
     Prioq *exit;
     Hashmap *inotify_data; // by priority
+    int spare_inotify_fds[2];
     InodeData *inodes_to_close;
     InotifyData *buffered_inotify;
     PressureSource *pressure_to_write;
@@ -357,6 +358,7 @@ void epoll_forget(cv_event_source *s, int fd);
 // For descriptors of the loop's own. The first takes one over and returns its final number, the second what
 // means none.
 int epoll_adopt(cv_event *e, int fd, void *record);
+void epoll_forget(cv_event *e, int fd);
 int epoll_close(cv_event *e, int fd);
 
 // event-timer

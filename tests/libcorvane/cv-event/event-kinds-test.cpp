@@ -2,6 +2,7 @@
 
 #include "basic/io/descriptor.h"
 #include "basic/time/time-values.h"
+#include "tests/support/counted-calls.h"
 #include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
@@ -12,6 +13,7 @@
 #include <sys/prctl.h>
 #include <sys/signalfd.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -438,6 +440,32 @@ TEST(InotifySources, ACallbackMayFreeThemAll) {
     EXPECT_EQ((a.seen + b.seen), "x ");
     cv_event_source_unref(a.drops);
     cv_event_source_unref(b.drops);
+}
+
+// Closing an instance would stop the loop for many milliseconds.
+TEST(InotifySources, TheNextOneGetsTheInstance) {
+    const ScratchFolder folder;
+    const auto watch_in_turn = [&](std::initializer_list<const char *> names) {
+        const OwnedEvent loop = new_loop();
+        std::string seen;
+        for (const char *name : names) {
+            Watcher watcher;
+            OwnedEventSource s;
+            cv_event_add_inotify(loop.get(), Out(s), folder.path().c_str(), IN_CREATE, Watcher::tell,
+                                 &watcher);
+            cv_event_source_set_priority(s.get(), 7);
+            folder.file(name);
+            run(loop.get(), 2, 0);
+            folder.file(std::string("unread-") + name);
+            seen += watcher.seen;
+        }
+        return seen;
+    };
+    EXPECT_EQ(watch_in_turn({"a", "b", "c"}), "a b c ");
+    const auto calls = count_system_calls([&] { watch_in_turn({"d", "e", "f"}); });
+    if (calls.empty())
+        GTEST_SKIP() << "tracing isn't allowed";
+    EXPECT_EQ(calls.at(SYS_inotify_init1), 2);
 }
 
 TEST(InotifySources, ARestingSourceLetsTheLoopSleep) {
