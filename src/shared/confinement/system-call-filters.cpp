@@ -10,6 +10,7 @@
 #include "shared/confinement/system-call-names.h"
 #include "shared/confinement/system-call-program.h"
 
+#include <initializer_list>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
 
@@ -123,6 +124,8 @@ int seccomp_filter_set_add(Hashmap *filter, bool add, const SyscallFilterSet *se
 
 // ---- Building ----
 
+static bool shall_log_refusals() { return getenv_bool_secure("CORVANE_LOG_SECCOMP") > 0; }
+
 static int set_up_filter(scmp_filter_ctx filter, uint32_t arch) {
     if (arch != SCMP_ARCH_NATIVE && arch != seccomp_arch_native()) {
         TRY(seccomp_arch_remove(filter, seccomp_arch_native()));
@@ -132,7 +135,7 @@ static int set_up_filter(scmp_filter_ctx filter, uint32_t arch) {
     TRY(seccomp_attr_set(filter, SCMP_FLTATR_CTL_NNP, 0));
     // Otherwise a refusal by the kernel looks like any other failure, and is passed over.
     TRY(seccomp_attr_set(filter, SCMP_FLTATR_API_SYSRAWRC, 1));
-    if (getenv_bool_secure("CORVANE_LOG_SECCOMP") > 0) {
+    if (shall_log_refusals()) {
         const int r = seccomp_attr_set(filter, SCMP_FLTATR_CTL_LOG, 1);
         if (r < 0)
             log_debug_errno(r, "Failed to enable seccomp event logging: %m");
@@ -190,57 +193,32 @@ int seccomp_add_syscall_filter_item(scmp_filter_ctx seccomp, const char *name, u
 
 // ---- Loading ----
 
-int load_filter(scmp_filter_ctx filter, uint32_t arch, const char *message) {
-    const int r = seccomp_load(filter);
-    if (r >= 0)
-        return 0;
+// Only these mean that the kernel refuses any filter.
+static int note_failure(int r, uint32_t arch, const char *message) {
     if (IN_SET(r, -EPERM, -ENOMEM, -EACCES, -EFAULT))
         return r;
-    log_debug_errno(r, message, seccomp_arch_to_string(arch));
+    if (r < 0)
+        log_debug_errno(r, message, seccomp_arch_to_string(arch));
     return 0;
+}
+
+int load_filter(scmp_filter_ctx filter, uint32_t arch, const char *message) {
+    return note_failure(seccomp_load(filter), arch, message);
 }
 
 static uint32_t action_for_newer_calls(uint32_t default_action) {
     return IN_SET(default_action, SCMP_ACT_ALLOW, SCMP_ACT_LOG) ? default_action : SCMP_ACT_ERRNO(ENOSYS);
 }
 
-// Gives the default action to all calls that this program knows and that have no rule yet.
-template <typename HasRule>
-static int cover_known_calls(scmp_filter_ctx filter, uint32_t default_action, HasRule has_rule) {
-    if (default_action == action_for_newer_calls(default_action))
-        return 0;
-    for (const char *name : each_nulstr(syscall_filter_sets[SYSCALL_FILTER_SET_KNOWN].value)) {
-        const int number = seccomp_syscall_resolve_name(name);
-        if (number >= 0 && !has_rule(name, number))
-            TRY(add_rule_if_there(filter, default_action, number, name, false));
-    }
+// The library finds numbers by their names at once, but names by their numbers only slowly.
+static int name_calls(Hashmap **ret) {
+    OwnedHashmap names(TRY_NEW(hashmap_new(nullptr)));
+    for (const SyscallFilterSetIndex group : {SYSCALL_FILTER_SET_KNOWN, SYSCALL_FILTER_SET_OBSOLETE})
+        for (const char *name : each_nulstr(syscall_filter_sets[group].value))
+            if (const int number = seccomp_syscall_resolve_name(name); number != __NR_SCMP_ERROR)
+                TRY(hashmap_replace(names.get(), number_pointer(number + 1), const_cast<char *>(name)));
+    *ret = names.release();
     return 0;
-}
-
-static void sort_rules(scmp_filter_ctx filter) {
-    constexpr uint32_t BINARY_TREE = 2;
-    const int r = seccomp_attr_set(filter, SCMP_FLTATR_CTL_OPTIMIZE, BINARY_TREE);
-    if (r < 0)
-        log_warning_errno(r, "Failed to set SCMP_FLTATR_CTL_OPTIMIZE, ignoring: %m");
-}
-
-int seccomp_load_syscall_filter_set(uint32_t default_action, const SyscallFilterSet *set, uint32_t action,
-                                    bool log_missing) {
-    check(set);
-    return load_filters(action_for_newer_calls(default_action),
-                        "Failed to install filter set for architecture %s, skipping: %m",
-                        [&](scmp_filter_ctx filter, uint32_t) {
-                            OwnedStrings added;
-                            const int r = seccomp_add_syscall_filter_item(filter, set->name, action, nullptr,
-                                                                          log_missing, InOut(added));
-                            if (r < 0)
-                                return log_debug_errno(r, "Failed to add filter set: %m");
-                            TRY(cover_known_calls(filter, default_action, [&](const char *name, int) {
-                                return strv_contains(added.get(), name);
-                            }));
-                            sort_rules(filter);
-                            return 1;
-                        });
 }
 
 static uint32_t action_of_entry(int entry, uint32_t action) {
@@ -249,26 +227,57 @@ static uint32_t action_of_entry(int entry, uint32_t action) {
     return action == SCMP_ACT_LOG || entry < 0 ? action : SCMP_ACT_ERRNO(static_cast<uint32_t>(entry));
 }
 
-int seccomp_load_syscall_filter_set_raw(uint32_t default_action, Hashmap *filter, uint32_t action,
-                                        bool /*log_missing*/) {
-    if (hashmap_isempty(filter) && default_action == SCMP_ACT_ALLOW)
-        return 0;
+static void set_actions(SystemCallActions &actions, const Hashmap *names, const Hashmap *filter,
+                        uint32_t action, bool log_missing) {
+    for (const auto &[key, value] : entries<const void, void>(filter)) {
+        const int number = pointer_number<int>(key) - 1;
+        const char *const name = hashmap_get<const char>(names, key);
+        const OwnedString unusual(name ? nullptr : system_call_name(number));
+        const uint32_t own = action_of_entry(pointer_number<int>(value), action);
+        if (!((name || unusual) && actions.set(name ?: unusual.get(), own)) && log_missing)
+            log_debug("There is no system call %s() / %d on one of the architectures, ignoring.",
+                      name ?: or_none(unusual.get()), number);
+    }
+}
+
+static int load_map(uint32_t default_action, const Hashmap *filter, uint32_t action, bool log_missing,
+                    const char *message) {
     const uint32_t newer = action_for_newer_calls(default_action);
+    OwnedHashmap names;
+    TRY(name_calls(Out(names)));
     for (const uint32_t *arch = seccomp_local_archs; *arch != UINT32_MAX; arch++) {
         if (*arch == 0)
             continue;
         SystemCallActions actions(*arch, newer);
         if (default_action != newer)
             for (const char *name : each_nulstr(syscall_filter_sets[SYSCALL_FILTER_SET_KNOWN].value))
-                if (const int number = seccomp_syscall_resolve_name(name); number >= 0)
-                    actions.set(number, default_action);
-        for (const auto &[key, value] : entries<const void, void>(filter))
-            actions.set(pointer_number<int>(key) - 1, action_of_entry(pointer_number<int>(value), action));
-        const int r = actions.load(false);
-        if (r < 0)
-            return r;
+                if (seccomp_syscall_resolve_name(name) >= 0)
+                    actions.set(name, default_action);
+        set_actions(actions, names.get(), filter, action, log_missing);
+        SystemCallProgram program;
+        actions.write(&program);
+        TRY(note_failure(load_system_call_program(program, shall_log_refusals()), *arch, message));
     }
     return 0;
+}
+
+int seccomp_load_syscall_filter_set(uint32_t default_action, const SyscallFilterSet *set, uint32_t action,
+                                    bool log_missing) {
+    check(set);
+    OwnedHashmap filter(TRY_NEW(hashmap_new(nullptr)));
+    const int r = seccomp_filter_set_add(filter.get(), true, set);
+    if (r < 0)
+        return log_debug_errno(r, "Failed to add filter set: %m");
+    return load_map(default_action, filter.get(), action, log_missing,
+                    "Failed to install filter set for architecture %s, skipping: %m");
+}
+
+int seccomp_load_syscall_filter_set_raw(uint32_t default_action, Hashmap *filter, uint32_t action,
+                                        bool log_missing) {
+    if (hashmap_isempty(filter) && default_action == SCMP_ACT_ALLOW)
+        return 0;
+    return load_map(default_action, filter, action, log_missing,
+                    "Failed to install system call filter for architecture %s, skipping: %m");
 }
 
 int seccomp_restrict_archs(Set *archs) {

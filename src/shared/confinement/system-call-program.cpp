@@ -1,20 +1,20 @@
 #include "shared/confinement/system-call-program.h"
 
-#include "fundamental/memory-blocks.h"
-
 #include <algorithm>
 #include <errno.h>
 #include <iterator>
-#include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <seccomp.h>
 #include <stddef.h>
 #include <sys/syscall.h>
 #include <unistd.h>
-#include <utility>
 
 constexpr uint32_t X32_BIT = 0x40000000, SOCKETCALL = 102, IPC = 117;
+constexpr uint32_t TAKEN_AWAY = UINT32_MAX; // by a tracer
+// The library's numbers for what is reached through those two, counted downwards.
+constexpr int FIRST_SOCKET_CALL = -100, FIRST_IPC_CALL = -200, LAST_IPC_CALL = -300;
 
+// Most of it has a number of its own by now.
 static constexpr struct {
     int shared;
     uint16_t direct;
@@ -29,89 +29,111 @@ static constexpr struct {
 };
 
 SystemCallActions::SystemCallActions(uint32_t architecture, uint32_t default_action)
-    : architecture(architecture), default_action(default_action) {
-    std::fill(std::begin(calls), std::end(calls), default_action);
-    std::fill(std::begin(socket_calls), std::end(socket_calls), default_action);
-    std::fill(std::begin(ipc_calls), std::end(ipc_calls), default_action);
+    : architecture_(architecture), default_action_(default_action) {
+    for (uint32_t *actions : {calls_, socket_calls_, ipc_calls_})
+        std::fill_n(actions, actions == calls_ ? N_CALLS : N_SHARED, default_action);
 }
 
-void SystemCallActions::set(int number, uint32_t action) {
-    const OwnedString name(seccomp_syscall_resolve_num_arch(SCMP_ARCH_NATIVE, number));
-    int there = name ? seccomp_syscall_resolve_name_arch(architecture, name.get()) : __NR_SCMP_ERROR;
-    if (architecture == SCMP_ARCH_X86 && there <= -100 && there > -300) {
-        (there > -200 ? socket_calls[-there - 100] : ipc_calls[-there - 200]) = action;
+bool SystemCallActions::set(const char *name, uint32_t action) {
+    int number = seccomp_syscall_resolve_name_arch(architecture_, name);
+    if (architecture_ == SCMP_ARCH_X86 && number <= FIRST_SOCKET_CALL && number > LAST_IPC_CALL) {
+        (number > FIRST_IPC_CALL ? socket_calls_[FIRST_SOCKET_CALL - number]
+                                 : ipc_calls_[FIRST_IPC_CALL - number]) = action;
         for (const auto &call : doubled_calls)
-            if (call.shared == there)
-                calls[call.direct] = action;
+            if (call.shared == number)
+                calls_[call.direct] = action;
+        return true;
     }
-    there &= ~static_cast<int>(architecture == SCMP_ARCH_X32 ? X32_BIT : 0);
-    if (there >= 0 && there < N_CALLS)
-        calls[there] = action;
+    if (architecture_ == SCMP_ARCH_X32 && number >= 0)
+        number &= ~static_cast<int>(X32_BIT);
+    if (number < 0 || number >= static_cast<int>(N_CALLS))
+        return false;
+    calls_[number] = action;
+    return true;
 }
+
+// ---- The program ----
 
 namespace {
+class Writer {
+public:
+    explicit Writer(SystemCallProgram *program) : p(program) {}
 
-struct Program {
-    sock_filter code[BPF_MAXINSNS];
-    uint16_t size = 0;
-
-    void add(uint16_t what, uint32_t k, uint8_t if_true = 0, uint8_t if_false = 0) {
-        if (size < BPF_MAXINSNS)
-            code[size++] = {what, if_true, if_false, k};
-    }
     void load(size_t offset) { add(BPF_LD | BPF_W | BPF_ABS, static_cast<uint32_t>(offset)); }
     void finish(uint32_t action) { add(BPF_RET | BPF_K, action); }
+    template <typename Then> void if_equal(uint32_t value, Then then) { branch(BPF_JEQ, value, then); }
+    template <typename Then> void if_at_least(uint32_t value, Then then) { branch(BPF_JGE, value, then); }
+    void clear(uint32_t bits) { add(BPF_ALU | BPF_AND | BPF_K, ~bits); }
+    void find(const uint32_t *actions, uint32_t begin, uint32_t end);
 
-    // The actions from one number up to another one, the first of which stands for what the kernel hands
-    // over.
-    void search(const uint32_t *actions, uint32_t begin, uint32_t end, uint32_t base) {
-        // The change of the action that lies nearest to the middle halves the work.
-        uint32_t at = 0;
-        for (uint32_t i = 0, middle = begin + (end - begin) / 2; i <= (end - begin) / 2 && !at; i++)
-            for (const uint32_t k : {middle - i, middle + i})
-                if (k > begin && k < end && actions[k] != actions[k - 1])
-                    at = k;
-        if (!at)
-            return finish(actions[begin]);
-        add(BPF_JMP | BPF_JGE | BPF_K, base + at, 0, 1);
-        const uint16_t jump = size;
-        add(BPF_JMP | BPF_JA, 0);
-        search(actions, begin, at, base);
-        code[jump].k = size - jump - 1u;
-        search(actions, at, end, base);
+private:
+    void add(uint16_t what, uint32_t k, uint8_t if_true = 0, uint8_t if_false = 0) {
+        if (p->size < BPF_MAXINSNS)
+            p->code[p->size++] = {what, if_true, if_false, k};
     }
-};
+    // A condition alone can't jump over more than 255 instructions.
+    template <typename Then> void branch(uint16_t condition, uint32_t value, Then then) {
+        add(static_cast<uint16_t>(BPF_JMP | BPF_K | condition), value, 1, 0);
+        const uint16_t jump = p->size;
+        add(BPF_JMP | BPF_JA, 0);
+        then();
+        p->code[jump].k = p->size - jump - 1u;
+    }
 
+    SystemCallProgram *p;
+};
 } // namespace
 
-int SystemCallActions::load(bool log) const {
-    Program p;
-    const bool is_x32 = architecture == SCMP_ARCH_X32, is_x86 = architecture == SCMP_ARCH_X86;
-    p.load(offsetof(seccomp_data, arch));
-    p.add(BPF_JMP | BPF_JEQ | BPF_K, is_x32 ? SCMP_ARCH_X86_64 : architecture, 1, 0);
-    p.finish(SCMP_ACT_ALLOW);
-    p.load(offsetof(seccomp_data, nr));
-    if (!is_x86) {
-        p.add(BPF_JMP | BPF_JEQ | BPF_K, UINT32_MAX, 0, 1); // a call that a tracer has taken away
-        p.finish(default_action);
-        p.add(BPF_JMP | BPF_JGE | BPF_K, X32_BIT, is_x32, !is_x32);
-        p.finish(SCMP_ACT_ALLOW);
-    }
-    for (const auto &[number, actions] : {std::pair{SOCKETCALL, socket_calls}, {IPC, ipc_calls}}) {
-        if (!is_x86 || calls[number] != default_action)
-            continue;
-        p.add(BPF_JMP | BPF_JEQ | BPF_K, number, 1, 0);
-        const uint16_t jump = p.size;
-        p.add(BPF_JMP | BPF_JA, 0);
-        p.load(offsetof(seccomp_data, args));
-        p.search(actions, 0, N_SHARED, 0);
-        p.code[jump].k = p.size - jump - 1u;
-    }
-    p.search(calls, 0, N_CALLS, is_x32 ? X32_BIT : 0);
-    const sock_fprog program = {p.size, p.code};
-    if (p.size == BPF_MAXINSNS)
-        return -E2BIG;
-    return syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, log ? SECCOMP_FILTER_FLAG_LOG : 0, &program) < 0
-               ? -errno
-               : 0;
+// What is loaded lies from one number up to another one. The change of the action that is nearest to the
+// middle halves what is left.
+void Writer::find(const uint32_t *actions, uint32_t begin, uint32_t end) {
+    const uint32_t middle = begin + (end - begin) / 2;
+    uint32_t change = 0;
+    for (uint32_t i = 0; i <= end - middle && !change; i++)
+        for (const uint32_t at : {middle - i, middle + i})
+            if (at > begin && at < end && actions[at] != actions[at - 1])
+                change = at;
+    if (!change)
+        return finish(actions[begin]);
+    if_at_least(change, [&] { find(actions, change, end); });
+    find(actions, begin, change);
+}
+
+static void find_shared(Writer &w, uint32_t call, const uint32_t *actions, uint32_t n) {
+    w.if_equal(call, [&] {
+        w.load(offsetof(seccomp_data, args));
+        w.find(actions, 0, n);
+    });
+}
+
+void SystemCallActions::write(SystemCallProgram *program) const {
+    const bool is_x32 = architecture_ == SCMP_ARCH_X32;
+    *program = {};
+    Writer w(program);
+    w.load(offsetof(seccomp_data, arch));
+    w.if_equal(is_x32 ? SCMP_ARCH_X86_64 : architecture_, [&] {
+        w.load(offsetof(seccomp_data, nr));
+        if (architecture_ == SCMP_ARCH_X86) {
+            // Unless they are refused or allowed as a whole.
+            if (calls_[SOCKETCALL] == default_action_)
+                find_shared(w, SOCKETCALL, socket_calls_, N_SHARED);
+            if (calls_[IPC] == default_action_)
+                find_shared(w, IPC, ipc_calls_, N_SHARED);
+            return w.find(calls_, 0, N_CALLS);
+        }
+        // Both other architectures have the same name for the kernel, and this bit to tell them apart.
+        w.if_equal(TAKEN_AWAY, [&] { w.finish(default_action_); });
+        w.if_at_least(X32_BIT, [&] {
+            w.clear(X32_BIT);
+            is_x32 ? w.find(calls_, 0, N_CALLS) : w.finish(SCMP_ACT_ALLOW);
+        });
+        is_x32 ? w.finish(SCMP_ACT_ALLOW) : w.find(calls_, 0, N_CALLS);
+    });
+    w.finish(SCMP_ACT_ALLOW);
+}
+
+int load_system_call_program(const SystemCallProgram &program, bool log_refusals) {
+    const sock_fprog all = {program.size, const_cast<sock_filter *>(program.code)};
+    const unsigned flags = log_refusals ? SECCOMP_FILTER_FLAG_LOG : 0;
+    return syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, flags, &all) < 0 ? -errno : 0;
 }
