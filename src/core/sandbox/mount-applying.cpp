@@ -19,14 +19,28 @@
 #include "shared/labels/labelled-files.h"
 #include "shared/mounts/mounting.h"
 
+#include <fcntl.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 static constexpr unsigned LINKS_MAX = 32;
 
+// The kernel finds that out in one step.
+static bool leads_over_no_link(const char *path) {
+    open_how how = {};
+    how.flags = O_PATH | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    return path_is_normalized(path) &&
+           OwnedFd(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how)));
+}
+
 int follow_symlink(const char *root, MountEntry *m) {
     check(m);
     const char *path = mount_entry_path(m);
+    if (leads_over_no_link(path))
+        return 1;
     OwnedString target;
     const int r = chase(path, root, CHASE_STEP | CHASE_NONEXISTENT, Out(target), nullptr);
     if (r < 0)
