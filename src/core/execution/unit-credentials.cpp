@@ -1,6 +1,7 @@
 #include "core/execution/unit-credentials.h"
 
 #include "basic/files/directory-entries.h"
+#include "basic/files/file-locks.h"
 #include "basic/files/file-reading.h"
 #include "basic/files/mount-ids.h"
 #include "basic/files/proc-descriptor.h"
@@ -320,7 +321,7 @@ int CredentialWriter::load(const char *id, int dir_fd, const char *path, bool en
         return 0;
     }
     if (r < 0)
-        return log_debug_errno(r, "Failed to read credential '%s': %m", path);
+        return log_error_errno(r, "Failed to read credential '%s': %m", path);
     return write(id, secret.data.get(), secret.size, encrypted);
 }
 
@@ -426,7 +427,7 @@ struct CredentialSetUp {
     gid_t gid;
     const char *final;
 
-    int run(const char *workspace, Workspace kind) const;
+    int run(const char *workspace, Workspace kind) const; // 1: there are credentials
 
 private:
     int bind_final(const char *workspace) const;
@@ -463,10 +464,13 @@ int CredentialSetUp::mount_workspace(const char *workspace, Workspace kind, bool
 }
 
 int CredentialSetUp::publish(const char *workspace, bool final_is_mounted) const {
-    if (final_is_mounted || TRY(dir_is_empty_at(AT_FDCWD, workspace, false)) > 0)
-        return umount_verbose(LOG_DEBUG, workspace, MNT_DETACH | UMOUNT_NOFOLLOW);
+    if (final_is_mounted || TRY(dir_is_empty_at(AT_FDCWD, workspace, false)) > 0) {
+        TRY(umount_verbose(LOG_DEBUG, workspace, MNT_DETACH | UMOUNT_NOFOLLOW));
+        return final_is_mounted;
+    }
     TRY(remount(workspace, true));
-    return mount_verbose_full(LOG_DEBUG, workspace, final, nullptr, MS_MOVE, nullptr, false);
+    TRY(mount_verbose_full(LOG_DEBUG, workspace, final, nullptr, MS_MOVE, nullptr, false));
+    return 1;
 }
 
 int CredentialSetUp::run(const char *workspace, Workspace kind) const {
@@ -483,7 +487,7 @@ int CredentialSetUp::run(const char *workspace, Workspace kind) const {
         return publish(workspace, final_is_mounted);
     OwnedString parent;
     TRY(path_extract_directory(final, Out(parent)));
-    return chmod(parent.get(), 0755) < 0 ? -errno : 0;
+    return chmod(parent.get(), 0755) < 0 ? -errno : 1;
 }
 
 static int make_directory(const char *path, mode_t mode) {
@@ -500,6 +504,18 @@ static int set_up_without_namespace(const CredentialSetUp &set_up, const char *p
     return set_up.run(workspace.get(), Workspace::Shared);
 }
 
+namespace {
+enum SetUpStatus : int { EMPTY, FAILED, MOUNTED, REFUSED }; // how the child below ends
+} // namespace
+
+// Mounts below /dev stay with this process; the finished directory goes to everybody.
+static SetUpStatus mount_for_everybody(const CredentialSetUp &set_up) {
+    int r = mount_verbose_full(LOG_DEBUG, nullptr, "/dev", nullptr, MS_SLAVE | MS_REC, nullptr, false);
+    if (r >= 0)
+        r = set_up.run("/dev/shm", Workspace::OwnNamespace);
+    return r > 0 ? MOUNTED : r == 0 ? EMPTY : ERRNO_IS_PRIVILEGE(r) ? REFUSED : FAILED;
+}
+
 int exec_setup_credentials(const ExecContext *c, const ExecParameters *p, const char *unit, uid_t uid,
                            gid_t gid) {
     check(c);
@@ -514,21 +530,25 @@ int exec_setup_credentials(const ExecContext *c, const ExecParameters *p, const 
                       final = TRY_NEW(path_join(parent.get(), unit));
     TRY(make_directory(parent.get(), 0755));
     TRY(make_directory(final.get(), 0700));
+    // Two commands of a unit may start together, and the first one removes what stays empty.
+    const OwnedFd turn(open(final.get(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    (void) lock_generic(turn.get(), LOCK_TYPE_BSD, LOCK_EX);
+    TRY(make_directory(final.get(), 0700));
 
     const CredentialSetUp set_up{*c, *p, unit, uid, gid, final.get()};
-    const int r = safe_fork("(cv-mkdcreds)", FORK_DEATHSIG_SIGTERM | FORK_WAIT | FORK_NEW_MOUNTNS, nullptr);
-    if (r == 0) {
-        // Mounts below /dev stay with this process; the finished directory goes to everybody.
-        const bool done =
-            mount_verbose_full(LOG_DEBUG, nullptr, "/dev", nullptr, MS_SLAVE | MS_REC, nullptr, false) >= 0 &&
-            set_up.run("/dev/shm", Workspace::OwnNamespace) >= 0;
-        _exit(done ? EXIT_SUCCESS : EXIT_FAILURE);
-    }
-    if (r < 0) {
-        if (!ERRNO_IS_NOT_SUPPORTED(r) && !ERRNO_IS_PRIVILEGE(r))
-            return r;
+    constexpr char name[] = "(cv-mkdcreds)";
+    pid_t child;
+    int r = safe_fork(name, FORK_DEATHSIG_SIGTERM | FORK_NEW_MOUNTNS, &child);
+    if (r == 0)
+        _exit(mount_for_everybody(set_up));
+    if (r < 0 && !ERRNO_IS_NOT_SUPPORTED(r) && !ERRNO_IS_PRIVILEGE(r))
+        return r;
+    const int status = r < 0 ? REFUSED : wait_for_terminate_and_check(name, child, {});
+    if (status < 0 || status == FAILED)
+        return -EPROTO;
+    // In many containers mounts don't pass from one namespace to another.
+    if (status == REFUSED || (status == MOUNTED && TRY(path_is_mount_point(final.get(), nullptr, 0)) == 0))
         TRY(set_up_without_namespace(set_up, prefix));
-    }
     (void) rmdir(final.get()); // when there was nothing to write
     return 0;
 }

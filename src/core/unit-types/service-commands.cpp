@@ -240,7 +240,8 @@ static ControlKind control_kind(ServiceExecCommand id) {
         return {"start-pre", "service_enter_start_pre",
                 EXEC_APPLY_TTY_STDIN | EXEC_WRITE_CREDENTIALS | EXEC_SETENV_MONITOR_RESULT};
     case SERVICE_EXEC_START_POST:
-        return {"start-post", "service_enter_start_post", EXEC_CONTROL_CGROUP};
+        return {"start-post", "service_enter_start_post", // perhaps before the main command has come so far
+                EXEC_WRITE_CREDENTIALS | EXEC_CONTROL_CGROUP};
     case SERVICE_EXEC_RELOAD:
         return {"reload", "service_enter_reload", EXEC_CONTROL_CGROUP};
     case SERVICE_EXEC_STOP:
