@@ -1,9 +1,13 @@
 #include "programs/executor/unit-directories.h"
 
+#include "basic/files/directory-entries.h"
 #include "basic/files/directory-making.h"
+#include "basic/files/file-kinds.h"
+#include "basic/files/link-targets.h"
 #include "basic/files/making-and-removing.h"
 #include "basic/files/ownership.h"
 #include "basic/files/safe-lookup.h"
+#include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
@@ -34,57 +38,133 @@ OwnedString directory_for_unit(const StartedCommand &c, int type, const char *it
                             : directory_on_host(c, type, item);
 }
 
-// The unit may have had an ordinary user until now, or the other way round.
-static int move_from_other_place(const char *open_path, const char *private_path, bool is_private) {
-    OwnedString name;
-    const OwnedFd parent(TRY(open_parent_among_others(open_path, Out(name))));
-    struct stat status;
-    const bool exists = fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) >= 0;
-    if (!exists && errno != ENOENT)
-        return -errno;
-    if (is_private)
-        return exists && S_ISDIR(status.st_mode)
-                   ? checked(renameat(parent.get(), name.get(), AT_FDCWD, private_path))
-                   : 0;
-    if ((exists && !S_ISLNK(status.st_mode)) || access(private_path, F_OK) < 0)
+// ---- Moving between the places ----
+
+// Two commands that start together do all of this at once: what one of them doesn't find any more, the other
+// has moved, and what one is about to make may be there.
+
+namespace {
+
+// Both places of a directory, of which one holds the data.
+struct Places {
+    OwnedString open, closed;
+
+    const char *data(bool is_private) const { return (is_private ? closed : open).get(); }
+    int below(const char *name, Places *ret) const {
+        ret->open = TRY_NEW(path_join(open.get(), name));
+        ret->closed = TRY_NEW(path_join(closed.get(), name));
         return 0;
-    // Without the link, a former attempt ended half-way: a new directory would hide what the unit has.
-    if (exists && unlinkat(parent.get(), name.get(), 0) < 0)
-        return -errno;
-    return checked(renameat(AT_FDCWD, private_path, parent.get(), name.get()));
+    }
+    // The open place, which this entry stands for, is a link to the closed one.
+    int is_linked(int folder, const char *entry) const {
+        OwnedString target, own;
+        TRY(readlinkat_malloc(folder, entry, Out(target)));
+        TRY(path_make_relative_parent(open.get(), closed.get(), Out(own)));
+        return streq(target.get(), own.get());
+    }
+};
+
+} // namespace
+
+static int move(int from_folder, const char *from, int to_folder, const char *to) {
+    const int r = checked(renameat(from_folder, from, to_folder, to));
+    return IN_SET(r, -ENOENT, -EISDIR) ? 0 : r; // the latter for the link that has taken its place
 }
+
+// Units whose directories lie in this one may have left a folder of links to them, which one link to the
+// whole replaces.
+static int remove_links(int parent, const char *name, const Places &places) {
+    OwnedFd fd(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const OwnedDirectory folder(take_fdopendir(InOut(fd)));
+    if (!folder)
+        return -errno;
+    for (const dirent *entry; errno = 0, (entry = readdir_no_dot(folder.get()));) {
+        Places below;
+        TRY(places.below(entry->d_name, &below));
+        const int r = below.is_linked(dirfd(folder.get()), entry->d_name);
+        if (r > 0)
+            TRY(checked(unlinkat(dirfd(folder.get()), entry->d_name, 0)));
+        else if (r != -EINVAL || remove_links(dirfd(folder.get()), entry->d_name, below) < 0)
+            return -ENOTEMPTY;
+    }
+    return errno > 0 ? -errno : checked(unlinkat(parent, name, AT_REMOVEDIR));
+}
+
+static int close_away(int parent, const char *name, const Places &places) {
+    struct stat status;
+    if (fstatat(parent, name, &status, AT_SYMLINK_NOFOLLOW) < 0)
+        return errno == ENOENT ? 0 : -errno;
+    if (!S_ISDIR(status.st_mode))
+        return 0;
+    const int r = move(parent, name, AT_FDCWD, places.closed.get());
+    return IN_SET(r, -ENOTEMPTY, -EEXIST) ? remove_links(parent, name, places) : r;
+}
+
+// The link goes first. When the move behind it fails, as it does for a file system of its own, it is tried
+// again at each start: a new directory would hide what the unit has.
+static int bring_back(int parent, const char *name, const Places &places) {
+    const int r = places.is_linked(parent, name);
+    if (IN_SET(r, 0, -EINVAL)) // a directory, or a link of the administrator's
+        return 0;
+    if (r < 0 && r != -ENOENT)
+        return r;
+    if (r > 0 && unlinkat(parent, name, 0) < 0 && !IN_SET(errno, ENOENT, EISDIR))
+        return -errno;
+    return move(AT_FDCWD, places.closed.get(), parent, name);
+}
+
+// The unit may have had an ordinary user until now, or the other way round.
+static int move_from_other_place(const Places &places, bool is_private) {
+    OwnedString name;
+    const OwnedFd parent(TRY(open_parent_among_others(places.open.get(), Out(name))));
+    return (is_private ? close_away : bring_back)(parent.get(), name.get(), places);
+}
+
+// ---- Making them ----
 
 // Whoever gets what a link of others leads to gets what isn't the unit's.
 static int open_place(const char *path) {
     return open_among_others(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
 }
 
+static int open_or_make(const char *path, mode_t mode) {
+    const int fd = open_place(path);
+    if (fd != -ENOENT)
+        return fd;
+    TRY(mkdirat_parents_label(AT_FDCWD, path, 0755));
+    const int r = mkdirat_label(AT_FDCWD, path, mode);
+    return r < 0 && r != -EEXIST ? r : open_place(path);
+}
+
+static int link_to(const Places &places) {
+    const int r = symlink_idempotent(places.closed.get(), places.open.get(), true);
+    // The folder around it may be such a link itself.
+    return r == -EEXIST && inode_same_at(AT_FDCWD, places.open.get(), AT_FDCWD, places.closed.get(), 0) > 0
+               ? 0
+               : r;
+}
+
 static int make_place(const StartedCommand &c, int type, const ExecDirectoryItem &item) {
     const char *const prefix = c.params.prefix[type];
     const bool is_private = private_part(c, type);
-    const OwnedString open_path = TRY_NEW(path_join(prefix, item.path)),
-                      private_path = TRY_NEW(path_join(prefix, "private", item.path));
+    const OwnedString closed_folder = TRY_NEW(path_join(prefix, "private"));
+    const Places places = {TRY_NEW(path_join(prefix, item.path)),
+                           TRY_NEW(path_join(closed_folder.get(), item.path))};
+    const char *const path = places.data(is_private);
     if (is_private) {
-        const OwnedString folder = TRY_NEW(path_join(prefix, "private"));
-        TRY(mkdirat_safe_label(AT_FDCWD, folder.get(), 0700, 0, 0, MKDIR_FOLLOW_SYMLINK));
+        TRY(mkdirat_parents_label(AT_FDCWD, closed_folder.get(), 0755)); // at the first boot there is nothing
+        TRY(mkdirat_safe_label(AT_FDCWD, closed_folder.get(), 0700, 0, 0, MKDIR_FOLLOW_SYMLINK));
     }
-    const char *const path = is_private ? private_path.get() : open_path.get();
     const bool moves_alone = !item.only_create; // else with the item that it lies in
     if (moves_alone) {
-        TRY(mkdirat_parents_label(AT_FDCWD, open_path.get(), 0755));
+        TRY(mkdirat_parents_label(AT_FDCWD, places.open.get(), 0755));
         TRY(mkdirat_parents_label(AT_FDCWD, path, 0755));
         if (type != EXEC_DIRECTORY_CONFIGURATION)
-            TRY(move_from_other_place(open_path.get(), private_path.get(), is_private));
+            TRY(move_from_other_place(places, is_private));
     }
-    int fd = open_place(path);
-    if (fd == -ENOENT) {
-        TRY(mkdirat_parents_label(AT_FDCWD, path, 0755));
-        TRY(mkdirat_label(AT_FDCWD, path, c.context.directories[type].mode));
-        fd = open_place(path);
-    }
-    OwnedFd place(TRY(fd));
+    OwnedFd place(TRY(open_or_make(path, c.context.directories[type].mode)));
     if (is_private && moves_alone)
-        TRY(symlink_idempotent(path, open_path.get(), true));
+        TRY(link_to(places));
     return place.release();
 }
 
