@@ -254,6 +254,12 @@ int safe_fork_full(const char *name, const int stdio_fds[3], const int except_fd
     return 0;
 }
 
+bool is_running_child(pid_t pid) {
+    siginfo_t ended = {};
+    return pid > 0 && waitid(P_PID, static_cast<id_t>(pid), &ended, WEXITED | WNOHANG | WNOWAIT) >= 0 &&
+           ended.si_pid == 0;
+}
+
 int wait_for_terminate(pid_t pid, siginfo_t *ret) {
     check(pid >= 1);
     siginfo_t status;

@@ -46,6 +46,7 @@ int posix_spawn_wrapper(const char *path, char *const *argv, char *const *envp, 
 // Runs the function in a copy of the caller's memory, on a piece of the caller's stack.
 pid_t clone_with_nested_stack(int (*function)(void *), int flags, void *userdata);
 
+bool is_running_child(pid_t pid); // of the caller
 int wait_for_terminate(pid_t pid, siginfo_t *ret);
 // The exit status, or negative when the child was killed or can't be waited for.
 int wait_for_terminate_and_check(const char *name, pid_t pid, WaitFlags flags);

@@ -90,12 +90,6 @@ static int help(void *) {
 
 // ---- In the caller ----
 
-static bool has_helper() {
-    siginfo_t ended = {};
-    return helper > 0 && waitid(P_PID, static_cast<id_t>(helper), &ended, WEXITED | WNOHANG | WNOWAIT) >= 0 &&
-           ended.si_pid == 0;
-}
-
 // One that doesn't keep up does what it has, and ends.
 static int start_helper() {
     safe_close(queue[1]);
@@ -111,7 +105,7 @@ static int start_helper() {
 static void hand_over(const Errand &errand, size_t size) {
     const KeepErrno keep;
     const auto add = [&] { return write(queue[1], &errand, HEAD + size) >= 0; };
-    if (!(has_helper() && add()) && !(start_helper() >= 0 && add()))
+    if (!(is_running_child(helper) && add()) && !(start_helper() >= 0 && add()))
         log_warning("No process can be had for work in the background, leaving it undone.");
 }
 
@@ -140,7 +134,7 @@ int asynchronous_close(int fd) {
 
 void end_errands() {
     queue[1] = safe_close(queue[1]);
-    if (has_helper())
+    if (is_running_child(helper))
         (void) wait_for_terminate_with_timeout(helper, LAST_PATIENCE);
     helper = 0;
 }

@@ -1,10 +1,10 @@
 #include "core/manager/notify-socket.h"
 
-#include "basic/files/file-identity.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/descriptor-receiver.h"
 #include "basic/process/errands.h"
 #include "basic/text/display-text.h"
 #include "basic/text/paths.h"
@@ -12,11 +12,13 @@
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
 #include "core/manager/process-units.h"
+#include "core/unit-types/service-steps.h"
 #include "fundamental/result.h"
 #include "shared/collections/descriptor-set.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/labels/selinux-labels.h"
 
+#include <algorithm>
 #include <poll.h>
 #include <string.h>
 #include <sys/epoll.h>
@@ -26,7 +28,6 @@
 
 static constexpr size_t RECEIVE_BUFFER_SIZE = 8 * 1024 * 1024;
 static constexpr size_t MESSAGE_MAX = 4096;
-static constexpr size_t FDS_MAX = 768;
 // Before the ends of processes: what they said last counts.
 static constexpr int64_t PRIORITY = CV_EVENT_PRIORITY_NORMAL - 8;
 // With that priority a service that never stops talking would keep the manager from everything else.
@@ -114,59 +115,93 @@ void manager_invoke_notify_message(Manager *m, Unit *u, const ucred *sender, cha
 }
 
 // The sender waits until its descriptor is closed: by then all that it said before has been heard.
-static bool is_barrier(strv_view tags, const FDSet *fds, pid_t sender) {
+static bool is_barrier(strv_view tags, unsigned n_fds, pid_t sender) {
     if (!strv_contains(tags, "BARRIER=1"))
         return false;
     if (strv_length(tags) != 1)
         log_warning("Extra notification messages sent with BARRIER=1, ignoring everything.");
-    else if (fdset_size(fds) != 1)
+    else if (n_fds != 1)
         log_warning("Got incorrect number of fds with BARRIER=1, closing them.");
     log_debug("Received barrier notification message from PID %i.", sender);
     return true;
 }
 
-static void deliver(Manager *m, const ucred *sender, strv tags, FDSet *fds) {
+static void deliver(Manager *m, const ucred &sender, strv tags, FDSet *fds) {
     m->notify_generation++;
     bool heard = false;
-    ProcessUnits(m, sender->pid).each([&](Unit *u) {
-        manager_invoke_notify_message(m, u, sender, tags, fds);
+    ProcessUnits(m, sender.pid).each([&](Unit *u) {
+        manager_invoke_notify_message(m, u, &sender, tags, fds);
         heard = true;
     });
     if (!heard)
-        log_warning("Cannot find unit for notify message of PID %i, ignoring.", sender->pid);
-    if (!fdset_isempty(fds))
-        log_warning("Got extra auxiliary fds with notification message, closing them.");
+        log_warning("Cannot find unit for notify message of PID %i, ignoring.", sender.pid);
 }
 
-// Everybody may send descriptors, also those whose end takes its time: a connection that lingers, a file
-// whose file system doesn't answer. Pipes, which barriers are made of, end at once.
+// ---- Descriptors ----
+
+static bool may_be_stored(Manager *m, const ucred &sender, strv_view tags) {
+    bool result = false;
+    if (strv_contains(tags, "FDSTORE=1"))
+        ProcessUnits(m, sender.pid).each([&](Unit *u) {
+            result |= service_keeps_descriptors_of(u, sender.pid);
+        });
+    return result;
+}
+
 static FDSet *close_received(FDSet *fds) {
-    int slow[FDS_MAX];
-    size_t n = 0;
-    for (int fd; (fd = fdset_steal_first(fds)) >= 0;) {
-        struct stat status;
-        if (fd_stat_cached(fd, &status) >= 0 && S_ISFIFO(status.st_mode))
-            safe_close(fd);
-        else
-            slow[n++] = fd;
-    }
-    asynchronous_close_many(slow, n);
+    for (int fd; (fd = fdset_steal_first(fds)) >= 0;)
+        asynchronous_close(fd);
     return fdset_free(fds);
 }
 using ReceivedDescriptors = Owned<FDSet, close_received>;
 
-// The set owns what came, whatever becomes of the message.
-static int take_descriptors(msghdr &message, ReceivedDescriptors &ret) {
-    cmsghdr *part = cmsg_find(&message, SOL_SOCKET, SCM_RIGHTS, static_cast<socklen_t>(-1));
-    if (!part)
-        return 0;
-    const int *fds = reinterpret_cast<const int *>(CMSG_DATA(part));
-    const size_t count = (part->cmsg_len - CMSG_LEN(0)) / sizeof(int);
-    const int r = fdset_new_array(Out(ret), fds, count);
-    if (r < 0) {
-        asynchronous_close_many(fds, count);
+// Takes the message off, and returns how many came with it.
+static int take_descriptors(int fd, bool wanted, ReceivedDescriptors &ret) {
+    OwnedBlock<int> fds;
+    size_t n;
+    const int came = receive_descriptors(fd, wanted, Out(fds), &n);
+    if (n > 0 && fdset_new_array(Out(ret), fds.get(), n) < 0) {
+        asynchronous_close_many(fds.get(), n);
         return log_oom();
     }
+    return came;
+}
+
+// ---- Receiving ----
+
+namespace {
+struct Notification {
+    char text[MESSAGE_MAX + 1];
+    ucred sender;
+    const char *fault; // why it doesn't count
+    bool has_descriptors;
+};
+} // namespace
+
+// Leaves it where it is: anybody may have sent descriptors along, which must not come off with it.
+static int look_at_next(int fd, Notification &ret) {
+    iovec data = {ret.text, MESSAGE_MAX};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(ucred))];
+    msghdr message = {};
+    message.msg_iov = &data;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    const ssize_t n = recvmsg(fd, &message, MSG_PEEK | MSG_DONTWAIT | MSG_TRUNC);
+    if (n < 0)
+        return -errno;
+    const size_t size = static_cast<size_t>(n);
+    if (!cmsg_find_and_copy_data(&message, SOL_SOCKET, SCM_CREDENTIALS, &ret.sender, sizeof ret.sender) ||
+        ret.sender.pid <= 0)
+        ret.fault = "Received notify message without valid credentials. Ignoring.";
+    else if (size > MESSAGE_MAX)
+        ret.fault = "Received notify message exceeded maximum size. Ignoring.";
+    else if (size > 1 && memchr(ret.text, 0, size - 1)) // the last byte may be NUL
+        ret.fault = "Received notify message with embedded NUL bytes. Ignoring.";
+    else
+        ret.fault = nullptr;
+    ret.text[std::min(size, MESSAGE_MAX)] = 0;
+    ret.has_descriptors = message.msg_flags & MSG_CTRUNC;
     return 0;
 }
 
@@ -178,47 +213,31 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
         return 0;
     }
 
-    char text[MESSAGE_MAX + 1];
-    iovec data = {text, MESSAGE_MAX};
-    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(ucred)) + CMSG_SPACE(FDS_MAX * sizeof(int))];
-    msghdr message = {};
-    message.msg_iov = &data;
-    message.msg_iovlen = 1;
-    message.msg_control = control;
-    message.msg_controllen = sizeof control;
-    const ssize_t n = recvmsg_safe(fd, &message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC | MSG_TRUNC);
-    if (n == -EAGAIN || n == -EINTR)
+    Notification next;
+    const int r = look_at_next(fd, next);
+    if (r == -EAGAIN || r == -EINTR)
         return 0;
-    if (n == -EXFULL) {
-        log_warning("Got message with truncated control data (too many fds sent?), ignoring.");
-        return 0;
-    }
-    if (n < 0)
-        return log_error_errno(static_cast<int>(n), "Failed to receive notification message: %m");
+    if (r < 0)
+        return log_error_errno(r, "Failed to receive notification message: %m");
+    OwnedStrings lines;
+    if (!next.fault && strv_split_newlines_full(Out(lines), next.text, ExtractFlags{}) < 0)
+        next.fault = "Out of memory.";
 
+    const strv_view tags = const_cast<strv_view>(lines.get());
     ReceivedDescriptors fds;
-    if (take_descriptors(message, fds) < 0)
+    int n_fds = 0;
+    if (next.has_descriptors)
+        n_fds = take_descriptors(fd, !next.fault && may_be_stored(m, next.sender, tags), fds);
+    else
+        (void) recv(fd, nullptr, 0, MSG_DONTWAIT);
+    if (next.fault)
+        log_warning("%s", next.fault);
+    if (next.fault || n_fds < 0 || is_barrier(tags, static_cast<unsigned>(n_fds), next.sender.pid))
         return 0;
-    ucred sender;
-    const char *refused = nullptr;
-    if (!cmsg_find_and_copy_data(&message, SOL_SOCKET, SCM_CREDENTIALS, &sender, sizeof sender) ||
-        sender.pid <= 0)
-        refused = "Received notify message without valid credentials. Ignoring.";
-    else if (static_cast<size_t>(n) > MESSAGE_MAX || message.msg_flags & MSG_TRUNC)
-        refused = "Received notify message exceeded maximum size. Ignoring.";
-    else if (n > 1 && memchr(text, 0, static_cast<size_t>(n) - 1)) // the last byte may be NUL
-        refused = "Received notify message with embedded NUL bytes. Ignoring.";
-    if (refused) {
-        log_warning("%s", refused);
-        return 0;
-    }
-
-    text[n] = 0;
-    OwnedStrings tags;
-    if (strv_split_newlines_full(Out(tags), text, ExtractFlags{}) < 0)
-        return log_oom(), 0;
-    if (!is_barrier(const_cast<strv_view>(tags.get()), fds.get(), sender.pid))
-        deliver(m, &sender, tags.get(), fds.get());
+    const bool some_stay_out = static_cast<unsigned>(n_fds) > fdset_size(fds.get());
+    deliver(m, next.sender, lines.get(), fds.get());
+    if (some_stay_out || !fdset_isempty(fds.get()))
+        log_warning("Got extra auxiliary fds with notification message, closing them.");
     return 0;
 }
 

@@ -18,13 +18,22 @@ static constexpr size_t STATUS_TEXT_MAX = 16 * 1024;
 
 // ---- Who may speak ----
 
+static bool may_speak(const Service *s, pid_t pid) {
+    const NotifyAccess access = service_notify_access(s);
+    return access == NOTIFY_ALL || (access != NOTIFY_NONE && pid == s->main_pid.pid) ||
+           (access == NOTIFY_EXEC && pid == s->control_pid.pid);
+}
+
+bool service_keeps_descriptors_of(const Unit *u, pid_t sender) {
+    return u->type == UNIT_SERVICE && as<Service>(u)->n_fd_store_max > 0 && may_speak(as<Service>(u), sender);
+}
+
 static bool is_authorized(Service *s, pid_t pid) {
+    if (may_speak(s, pid))
+        return true;
     Unit *u = &s->meta;
     const pid_t main = s->main_pid.pid, control = s->control_pid.pid;
     const NotifyAccess access = service_notify_access(s);
-    if (access == NOTIFY_ALL || (access != NOTIFY_NONE && pid == main) ||
-        (access == NOTIFY_EXEC && pid == control))
-        return true;
     if (access == NOTIFY_NONE)
         log_unit_warning(u, "Got notification message from PID %i, but reception is disabled.", pid);
     else if (access == NOTIFY_EXEC && main > 0 && control > 0)

@@ -77,6 +77,7 @@ int service_continue_control(Service *s); // with the next command of the list
 int service_spawn_main(Service *s, ExecCommand *command, usec_t timeout, const char *caller, PidRef *ret);
 
 // ---- service-messages.cpp ----
+bool service_keeps_descriptors_of(const Unit *u, pid_t sender);
 void service_notify_message(Unit *u, const ucred *sender, char *const *tags, FDSet *fds);
 
 // ---- service-main-process.cpp ----

@@ -78,8 +78,9 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
     ASSERT_EQ(manager_setup_notify(m), 0);
     ASSERT_GE(hashmap_ensure_put(&m->watch_pids, &pidref_hash_ops, &self, &a.meta), 0);
 
-    OwnedFdPair pipe_ends; // closed by the manager itself, others by a child of it
+    OwnedFdPair pipe_ends;
     ASSERT_EQ(pipe(pipe_ends.fds), 0);
+    notify("X=1", 1, pipe_ends[0]); // the helper for descriptors is there from now on
     const auto before = open_descriptors();
     const std::string nul(1, 0);
     for (const auto &[text, n_fds, counts, complaint] :

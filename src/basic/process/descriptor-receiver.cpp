@@ -1,0 +1,141 @@
+#include "basic/process/descriptor-receiver.h"
+
+#include "basic/files/file-identity.h"
+#include "basic/files/file-kinds.h"
+#include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
+#include "basic/net/socket-helpers.h"
+#include "basic/process/child-process.h"
+#include "basic/process/errands.h"
+#include "basic/time/time-units.h"
+#include "fundamental/memory-blocks.h"
+#include "fundamental/result.h"
+
+#include <linux/magic.h>
+#include <poll.h>
+#include <sched.h>
+#include <signal.h>
+#include <string.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static constexpr usec_t PATIENCE = 100 * USEC_PER_MSEC;
+static constexpr size_t OPEN_MAX = 4096;
+static constexpr unsigned CLOSERS_MAX = 32;
+
+// ---- In the helper ----
+
+// What waits for being closed. That may never end, and no signal helps then, so the number of processes at it
+// is limited. What stays open here harms nobody.
+static int leftovers[OPEN_MAX];
+static size_t n_leftovers;
+static unsigned n_closers;
+
+static int close_leftovers(void *) {
+    for (size_t i = 0; i < n_leftovers; i++)
+        (void) close(leftovers[i]);
+    return 0;
+}
+
+static void start_closer() {
+    for (siginfo_t ended;
+         ended.si_pid = 0, waitid(P_ALL, 0, &ended, WEXITED | WNOHANG) >= 0 && ended.si_pid > 0;)
+        n_closers--;
+    if (n_leftovers == 0 || n_closers >= CLOSERS_MAX ||
+        clone_with_nested_stack(close_leftovers, CLONE_FILES | SIGCHLD, nullptr) < 0)
+        return;
+    n_closers++;
+    n_leftovers = 0;
+}
+
+static void dispose_of(int fd) {
+    struct stat status;
+    if (fd_stat_cached(fd, &status) >= 0 && S_ISFIFO(status.st_mode)) // ends at once, and senders wait for it
+        safe_close(fd);
+    else
+        leftovers[n_leftovers++] = fd;
+}
+
+static bool is_served_by_a_program(int fd) {
+    struct stat status;
+    return fd_stat_cached(fd, &status) < 0 ||
+           (S_ISREG(status.st_mode) && is_fs_type_at(fd, nullptr, FUSE_SUPER_MAGIC) != 0);
+}
+
+static size_t take_message(int socket, int *fds) {
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(ucred)) + CMSG_SPACE(SCM_RIGHTS_MAX * sizeof(int))];
+    msghdr message = {};
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    if (recvmsg(socket, &message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC) < 0)
+        return 0;
+    const cmsghdr *part = cmsg_find(&message, SOL_SOCKET, SCM_RIGHTS, static_cast<socklen_t>(-1));
+    if (!part)
+        return 0;
+    const size_t size = part->cmsg_len - CMSG_LEN(0);
+    memcpy(fds, CMSG_DATA(part), size);
+    return size / sizeof *fds;
+}
+
+[[noreturn]] static void receive_for_caller(int caller) {
+    const rlimit limit = {OPEN_MAX, OPEN_MAX};
+    (void) setrlimit(RLIMIT_NOFILE, &limit);
+    int socket, fds[SCM_RIGHTS_MAX], harmless[SCM_RIGHTS_MAX];
+    bool wanted;
+    iovec request = {&wanted, sizeof wanted};
+    while (receive_one_fd_iov(caller, &request, 1, 0, &socket) > 0) {
+        size_t n = take_message(socket, fds), n_harmless = 0;
+        for (size_t i = 0; wanted && i < n; i++)
+            if (!is_served_by_a_program(fds[i]))
+                harmless[n_harmless++] = fds[i];
+        const iovec answer = {&n, sizeof n};
+        (void) send_many_fds_iov_sa(caller, harmless, n_harmless, &answer, 1, nullptr, 0, 0);
+        safe_close(socket);
+        for (size_t i = 0; i < n; i++)
+            dispose_of(fds[i]);
+        start_closer();
+    }
+    _exit(EXIT_SUCCESS);
+}
+
+// ---- In the caller ----
+
+static pid_t helper;
+static int channel = -EBADF;
+
+static int start_helper() {
+    OwnedFdPair ends;
+    channel = safe_close(channel);
+    if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends.fds) < 0)
+        return -errno;
+    if (TRY(safe_fork_full("(cv-receiver)", nullptr, ends.fds + 1, 1,
+                           FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_REARRANGE_STDIO |
+                               FORK_DEATHSIG_SIGKILL,
+                           &helper)) == 0)
+        receive_for_caller(ends[1]);
+    channel = ends.release(0);
+    return 0;
+}
+
+int receive_descriptors(int socket, bool wanted, int **ret, size_t *ret_n) {
+    *ret = nullptr;
+    *ret_n = 0;
+    const iovec request = {&wanted, sizeof wanted};
+    if ((!is_running_child(helper) && start_helper() < 0) ||
+        send_one_fd_iov_sa(channel, socket, &request, 1, nullptr, 0, 0) < 0) {
+        int fds[SCM_RIGHTS_MAX];
+        const size_t n = take_message(socket, fds);
+        asynchronous_close_many(fds, n);
+        return static_cast<int>(n);
+    }
+    size_t n;
+    iovec answer = {&n, sizeof n};
+    if (fd_wait_for_event(channel, POLLIN, PATIENCE) > 0 &&
+        receive_many_fds_iov(channel, &answer, 1, ret, ret_n, 0) == sizeof n)
+        return static_cast<int>(n);
+    (void) kill(helper, SIGKILL); // something holds it up
+    helper = 0;
+    return -ETIMEDOUT;
+}

@@ -1,0 +1,14 @@
+#pragma once
+// Messages with descriptors on a socket that is open to everybody. Closing a descriptor may take as long as
+// its sender likes, and each program that starts closes copies of all that its parent has open. So a lasting
+// helper process takes such messages off their socket, and strangers' descriptors never get into the caller's
+// table.
+#include "fundamental/api.h"
+
+#include <stddef.h>
+
+CV_API_BEGIN
+// Takes off the next message, which the caller has looked at with MSG_PEEK, and returns how many descriptors
+// came with it. Those that are wanted go to the caller, apart from files that a program of somebody's serves.
+int receive_descriptors(int socket, bool wanted, int **ret, size_t *ret_n);
+CV_API_END

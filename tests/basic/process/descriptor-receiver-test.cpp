@@ -1,0 +1,44 @@
+#include "basic/process/descriptor-receiver.h"
+
+#include "basic/io/descriptor.h"
+#include "basic/net/socket-helpers.h"
+#include "fundamental/memory-blocks.h"
+#include "tests/support/isolated-case.h"
+#include "tests/support/lingering-connection.h"
+#include "tests/support/silent-file.h"
+
+#include <gtest/gtest.h>
+
+TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
+        alarm(10);
+        OwnedFdPair ends;
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, ends.fds), 0);
+        const OwnedFd harmless(open("/dev/null", O_RDWR | O_CLOEXEC));
+        const auto send = [&](int fd) { EXPECT_EQ(send_one_fd(ends[0], fd, 0), 0); };
+        const auto hands_on = [&](bool wanted) {
+            OwnedBlock<int> fds;
+            size_t n;
+            EXPECT_EQ(receive_descriptors(ends[1], wanted, Out(fds), &n), 1);
+            return n == 1 && close(fds.get()[0]) == 0;
+        };
+        send(harmless.get());
+        EXPECT_TRUE(hands_on(true));
+        send(harmless.get());
+        EXPECT_FALSE(hands_on(false));
+
+        LingeringConnection connection;
+        const SilentFile file("/run/silent");
+        if (!connection.fd || !file.fd)
+            GTEST_SKIP() << "no loopback network, or no file systems in user space";
+        send(connection.fd.get());
+        connection.fd.reset(); // the message has the last copy
+        EXPECT_FALSE(hands_on(false));
+        for (const bool wanted : {true, false}) {
+            send(file.fd.get());
+            EXPECT_FALSE(hands_on(wanted)) << wanted;
+        }
+        send(harmless.get());
+        EXPECT_TRUE(hands_on(true));
+    });
+}
