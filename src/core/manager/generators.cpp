@@ -151,6 +151,7 @@ void lookup_paths_flush_generator(LookupPaths *paths) {
 void manager_free_unit_name_maps(Manager *m) {
     m->unit_id_map = hashmap_free(m->unit_id_map);
     m->unit_name_map = hashmap_free(m->unit_name_map);
+    m->unit_folder_names = set_free(m->unit_folder_names);
     m->unit_path_cache = set_free(m->unit_path_cache);
     m->unit_cache_timestamp_hash = 0;
 }

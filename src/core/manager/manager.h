@@ -142,7 +142,7 @@ struct Manager {
     Hashmap *units_requiring_mounts_for; // sets, see implicit-dependencies.h
     unsigned gc_marker;
     Hashmap *unit_id_map, *unit_name_map;
-    Set *unit_path_cache;
+    Set *unit_path_cache, *unit_folder_names; // the latter points into the former
     uint64_t unit_cache_timestamp_hash;
     bool unit_file_state_outdated;
 

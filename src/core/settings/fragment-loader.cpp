@@ -111,6 +111,8 @@ int unit_load_fragment(Unit *u) {
                                      &m->unit_name_map, &m->unit_path_cache);
     if (r < 0)
         return log_error_errno(r, "Failed to rebuild name map: %m");
+    if (r > 0)
+        m->unit_folder_names = set_free(m->unit_folder_names);
 
     const char *fragment = nullptr;
     OwnedSet names;

@@ -87,8 +87,9 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
         TRY(drop_in_file(until_reboot, u->id, 50, name, Out(folder), Out(hidden)));
     TRY(drop_in_file(directory, u->id, 50, name, Out(folder), Out(path)));
     (void) mkdir_p_label(folder.get(), 0755);
-    if (u->manager->unit_path_cache) // a folder that isn't known there would never be looked at
-        TRY(set_put_strdup(&u->manager->unit_path_cache, folder.get()));
+    if (u->manager->unit_path_cache && // a folder that isn't known there would never be looked at
+        TRY(set_put_strdup(&u->manager->unit_path_cache, folder.get())) > 0)
+        u->manager->unit_folder_names = set_free(u->manager->unit_folder_names);
     TRY(write_string_file_atomic_label_ts(path.get(), text.get(), nullptr));
     TRY(strv_consume(&u->dropin_paths, path.release()));
     strv_uniq(u->dropin_paths);

@@ -12,10 +12,11 @@
 #include "fundamental/result.h"
 #include "shared/install/unit-drop-ins.h"
 
-static int find_drop_ins(Unit *u, const char *dir_suffix, const char *file_suffix, OwnedStrings *ret) {
-    return unit_file_find_dropin_paths(nullptr, u->manager->lookup_paths.search_path,
-                                       u->manager->unit_path_cache, dir_suffix, file_suffix, u->id,
-                                       u->aliases, Out(*ret));
+int unit_find_drop_ins(Unit *u, const char *dir_suffix, const char *file_suffix, char ***ret) {
+    Manager *m = u->manager;
+    return unit_file_find_known_dropin_paths(m->lookup_paths.search_path, m->unit_path_cache,
+                                             &m->unit_folder_names, dir_suffix, file_suffix, u->id,
+                                             u->aliases, ret);
 }
 
 // ---- Links in ".wants" and its likes ----
@@ -64,7 +65,7 @@ static void add_linked_dependency(Unit *u, UnitDependency dependency, const char
 
 int process_deps(Unit *u, UnitDependency dependency, const char *dir_suffix) {
     OwnedStrings paths;
-    TRY(find_drop_ins(u, dir_suffix, nullptr, &paths));
+    TRY(unit_find_drop_ins(u, dir_suffix, nullptr, Out(paths)));
     for (const char *path : each_string(paths))
         add_linked_dependency(u, dependency, path);
     return 0;
@@ -116,7 +117,7 @@ int unit_load_dropin(Unit *u) {
     TRY(process_deps(u, UNIT_UPHOLDS, ".upholds"));
 
     OwnedStrings paths;
-    if (const int r = find_drop_ins(u, ".d", ".conf", &paths); r <= 0)
+    if (const int r = unit_find_drop_ins(u, ".d", ".conf", Out(paths)); r <= 0)
         return r == -ENOMEM ? r : 0; // nothing may run without the limits that are set there
     if (strv_extend_strv(&u->dropin_paths, paths.get(), true) < 0)
         return log_oom();

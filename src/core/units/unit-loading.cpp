@@ -320,8 +320,7 @@ bool unit_need_daemon_reload(Unit *u) {
         return true;
     OwnedStrings drop_ins;
     if (u->load_state == UNIT_LOADED || u->dropin_paths) // masked units have read theirs, too
-        (void) unit_file_find_dropin_paths(nullptr, m->lookup_paths.search_path, m->unit_path_cache, ".d",
-                                           ".conf", u->id, u->aliases, Out(drop_ins));
+        (void) unit_find_drop_ins(u, ".d", ".conf", Out(drop_ins));
     if (!are_same_files(u->dropin_paths, drop_ins.get()))
         return true;
     for (const char *path : each_string(u->dropin_paths))

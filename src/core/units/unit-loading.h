@@ -7,6 +7,8 @@ CV_API_BEGIN
 int unit_load(Unit *u);
 int unit_load_fragment_and_dropin(Unit *u, bool fragment_required);
 int unit_load_dropin(Unit *u);
+// The files in all its folders with that suffix, as unit_file_find_dropin_paths() has them.
+int unit_find_drop_ins(Unit *u, const char *dir_suffix, const char *file_suffix, char ***ret);
 int process_deps(Unit *u, UnitDependency dependency, const char *dir_suffix);
 int unit_merge(Unit *u, Unit *other);
 int unit_merge_by_name(Unit *u, const char *name);

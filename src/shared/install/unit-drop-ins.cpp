@@ -25,46 +25,67 @@ static bool shorten_prefix(char *prefix) {
     return unit_prefix_is_valid(prefix);
 }
 
-// The name, then the more and more general ones that stand for it as well.
-static int collect_related_names(const char *name, strv *list) {
-    TRY(strv_extend(list, name));
-    OwnedString template_name, prefix, instance, shorter;
-    const bool is_instance = unit_name_is_valid(name, UNIT_NAME_INSTANCE);
-    if (is_instance) {
-        const int r = unit_name_template(name, Out(template_name));
-        if (r < 0)
-            return log_error_errno(r, "Failed to generate template from unit name: %m");
-        TRY(collect_related_names(template_name.get(), list));
-    }
-
-    int r = unit_name_to_prefix(name, Out(prefix));
-    if (r < 0)
-        return log_error_errno(r, "Failed to derive unit name prefix from unit name: %m");
-    if (!shorten_prefix(prefix.get()))
-        return 0;
-    if (is_instance) {
-        r = unit_name_to_instance(name, Out(instance));
-        if (r < 0)
-            return log_error_errno(r, "Failed to derive unit name instance from unit name: %m");
-    }
-    r = unit_name_build_from_type(prefix.get(), instance.get(), unit_name_to_type(name), Out(shorter));
-    if (r < 0)
-        return log_error_errno(r, "Failed to build prefix unit name: %m");
-    return collect_related_names(shorter.get(), list);
-}
-
 namespace {
 
 // The directories of a unit, most important first.
 class DropInSearch {
 public:
-    DropInSearch(const char *root, strv lookup_path, Set *path_cache, const char *suffix)
-        : root_(root), lookup_path_(lookup_path), path_cache_(path_cache), suffix_(suffix) {}
+    DropInSearch(const char *root, strv lookup_path, Set *path_cache, const Set *folder_names,
+                 const char *suffix)
+        : root_(root), lookup_path_(lookup_path), path_cache_(path_cache), folder_names_(folder_names),
+          suffix_(suffix) {}
 
-    int add(strv_view names) {
+    // Of the name, then of the more and more general ones that stand for it as well.
+    int add_with_related(const char *name) {
+        OwnedStrings folders;
+        // A name that leads no further is still searched for itself.
+        if (collect_folders(name, &folders) == -ENOMEM)
+            return log_oom();
+        return add(folders.get());
+    }
+
+    int add_type(const char *type) {
+        OwnedStrings folders;
+        TRY(add_folder(&folders, type));
+        return add(folders.get());
+    }
+
+    OwnedStrings directories;
+
+private:
+    // Most names have none anywhere: they aren't looked for in every directory.
+    template <typename... Parts> int add_folder(OwnedStrings *folders, Parts... name) {
+        OwnedString folder = TRY_NEW(strjoin(name..., suffix_));
+        return !folder_names_ || set_contains(folder_names_, folder.get())
+                   ? strv_take(InOut(*folders), static_cast<OwnedString &&>(folder))
+                   : 0;
+    }
+
+    int collect_folders(const char *name, OwnedStrings *folders) {
+        TRY(add_folder(folders, name));
+        OwnedString prefix, shorter, instance;
+        int r = unit_name_to_prefix(name, Out(prefix));
+        if (r < 0)
+            return log_error_errno(r, "Failed to derive unit name prefix from unit name: %m");
+        const char *type = unit_type_to_string(unit_name_to_type(name));
+        if (unit_name_is_valid(name, UNIT_NAME_INSTANCE)) {
+            TRY(unit_name_to_instance(name, Out(instance)));
+            TRY(add_folder(folders, prefix.get(), "@.", type));
+        }
+        shorter = TRY_NEW(copy_text(prefix.get()));
+        while (shorten_prefix(shorter.get()))
+            TRY(add_folder(folders, shorter.get(), ".", type));
+        while (instance && shorten_prefix(prefix.get())) {
+            TRY(add_folder(folders, prefix.get(), "@", instance.get(), ".", type));
+            TRY(add_folder(folders, prefix.get(), "@.", type));
+        }
+        return 0;
+    }
+
+    int add(strv_view folders) {
         for (const char *parent : each_string(lookup_path_))
-            for (const char *name : each_string(names)) {
-                const int r = add_directory(parent, name);
+            for (const char *folder : each_string(folders)) {
+                const int r = add_directory(parent, folder);
                 if (r == -ENOMEM)
                     return r;
                 if (r < 0)
@@ -73,19 +94,8 @@ public:
         return 0;
     }
 
-    // A name that leads no further is still searched for itself.
-    int add_with_related(const char *name) {
-        OwnedStrings names;
-        if (collect_related_names(name, InOut(names)) == -ENOMEM)
-            return log_oom();
-        return add(names.get());
-    }
-
-    OwnedStrings directories;
-
-private:
-    int add_directory(const char *parent, const char *name) {
-        const OwnedString path = TRY_NEW(strjoin(parent, "/", name, suffix_));
+    int add_directory(const char *parent, const char *folder) {
+        const OwnedString path = TRY_NEW(strjoin(parent, "/", folder));
         if (path_cache_ && !set_contains(path_cache_, path.get()))
             return 0;
         OwnedString resolved;
@@ -106,16 +116,14 @@ private:
     const char *root_;
     strv lookup_path_;
     Set *path_cache_;
+    const Set *folder_names_;
     const char *suffix_;
 };
 
 } // namespace
 
-int unit_file_find_dropin_paths(const char *root, char **lookup_path, Set *unit_path_cache,
-                                const char *dir_suffix, const char *file_suffix, const char *name,
-                                const Set *names, char ***ret) {
-    check(dir_suffix && ret);
-    DropInSearch search(root, lookup_path, unit_path_cache, dir_suffix);
+static int find(DropInSearch search, const char *file_suffix, const char *name, const Set *names,
+                char ***ret) {
     // In a fixed order, so that the same file wins every time.
     OwnedBlock<char *> aliases;
     if (!set_isempty(names)) {
@@ -134,8 +142,7 @@ int unit_file_find_dropin_paths(const char *root, char **lookup_path, Set *unit_
         if (!type)
             return log_error_errno(synthetic_errno(EINVAL), "Failed to derive unit type from unit name: %s",
                                    any_name);
-        const char *const type_only[] = {type, nullptr};
-        TRY(search.add(type_only));
+        TRY(search.add_type(type));
     }
 
     if (!search.directories) {
@@ -145,6 +152,27 @@ int unit_file_find_dropin_paths(const char *root, char **lookup_path, Set *unit_
     // The directories carry the root already.
     const int r = conf_files_list_strv(ret, file_suffix, nullptr, ConfFilesFlags{}, search.directories.get());
     return r < 0 ? log_warning_errno(r, "Failed to create the list of configuration files: %m") : 1;
+}
+
+int unit_file_find_dropin_paths(const char *root, char **lookup_path, Set *unit_path_cache,
+                                const char *dir_suffix, const char *file_suffix, const char *name,
+                                const Set *names, char ***ret) {
+    check(dir_suffix && ret);
+    return find({root, lookup_path, unit_path_cache, nullptr, dir_suffix}, file_suffix, name, names, ret);
+}
+
+int unit_file_find_known_dropin_paths(char **lookup_path, Set *unit_path_cache, Set **folder_names,
+                                      const char *dir_suffix, const char *file_suffix, const char *name,
+                                      const Set *names, char ***ret) {
+    check(folder_names && dir_suffix && ret);
+    if (!*folder_names) {
+        OwnedSet known(TRY_NEW(set_new(&string_hash_ops)));
+        for (const char *path : values<const char>(unit_path_cache))
+            TRY(set_put(known.get(), last_path_component(path)));
+        *folder_names = known.release();
+    }
+    return find({nullptr, lookup_path, unit_path_cache, *folder_names, dir_suffix}, file_suffix, name, names,
+                ret);
 }
 
 int drop_in_file(const char *dir, const char *unit, unsigned level, const char *name, char **ret_dir,

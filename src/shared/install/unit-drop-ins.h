@@ -13,6 +13,11 @@ CV_API_BEGIN
 int unit_file_find_dropin_paths(const char *root, char **lookup_path, Set *unit_path_cache,
                                 const char *dir_suffix, const char *file_suffix, const char *name,
                                 const Set *names, char ***ret);
+// The same where many units are loaded. *folder_names becomes the names in the cache, which it points into:
+// whoever changes the cache frees and clears it.
+int unit_file_find_known_dropin_paths(char **lookup_path, Set *unit_path_cache, Set **folder_names,
+                                      const char *dir_suffix, const char *file_suffix, const char *name,
+                                      const Set *names, char ***ret);
 
 // DIR/UNIT.d/LEVEL-NAME.conf
 int drop_in_file(const char *dir, const char *unit, unsigned level, const char *name, char **ret_dir,

@@ -92,6 +92,24 @@ TEST_F(UnitDropIns, AreOnlySoughtWhereTheCacheKnowsThem) {
     EXPECT_EQ(find("foo.service", {}, cache.get()), List{"usr/service.d/b.conf"});
 }
 
+TEST_F(UnitDropIns, AreTheSameWhereManyUnitsAreLoaded) {
+    OwnedSet cache, folder_names;
+    for (const char *folder : {"foo-bar@x.service.d", "foo-.service.d", "foo-@.service.d", "service.d"}) {
+        tree.file(string("usr/") + folder + "/" + folder + ".conf");
+        set_put_strdup(InOut(cache), tree.path(string("usr/") + folder).c_str());
+    }
+    for (const char *name : {"foo-bar@x.service", "foo-a-b.service", "bar.service", "foo.timer"}) {
+        const OwnedStrings path = strv_new(tree.path("etc").c_str(), tree.path("usr").c_str());
+        OwnedStrings files, known;
+        (void) unit_file_find_dropin_paths(nullptr, path.get(), cache.get(), ".d", ".conf", name, nullptr,
+                                           Out(files));
+        EXPECT_EQ(unit_file_find_known_dropin_paths(path.get(), cache.get(), InOut(folder_names), ".d",
+                                                    ".conf", name, nullptr, Out(known)),
+                  files ? 1 : 0);
+        EXPECT_TRUE(strv_equal(files.get(), known.get())) << name;
+    }
+}
+
 TEST_F(UnitDropIns, LieBelowTheRoot) {
     tree.file("elsewhere/a.conf");
     tree.folder("usr");
