@@ -42,7 +42,7 @@ inline void replace_manager(SmallMachine &machine) {
 inline void add_broker(SmallMachine &machine) {
     std::ofstream(machine.folder.path("bus"))
         << "<busconfig><type>system</type><listen>unix:path=/run/dbus/system_bus_socket</listen>"
-           "<policy context='default'><allow own='*'/>"
+           "<policy context='default'><allow user='*'/><allow own='*'/>"
            "<allow send_destination='*'/><allow receive_sender='*'/></policy></busconfig>";
     machine.unit("dbus.socket", "[Socket]\nListenStream=/run/dbus/unused\n");
     machine.unit(

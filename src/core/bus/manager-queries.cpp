@@ -15,7 +15,7 @@
 #include "core/manager/manager-dump.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
-#include "libcorvane/cv-bus/bus-message.h"
+#include "libcorvane/cv-bus/bus-connection.h"
 #include "shared/files/data-descriptors.h"
 
 #include <fnmatch.h>
@@ -85,21 +85,29 @@ MANAGER_METHOD(manager_method_list_units_by_patterns) {
     return list_units_filtered(manager_of(manager), message, states.get(), patterns.get(), error);
 }
 
-MANAGER_METHOD(manager_method_list_units_by_names) {
-    OwnedStrings names;
-    TRY(cv_bus_message_read_strv(message, Out(names)));
-    OwnedMessage reply;
-    TRY(cv_bus_message_new_method_return(message, Out(reply)));
-    TRY(cv_bus_message_open_container(reply.get(), 'a', "(ssssssouso)"));
-    for (const char *name : each_string(names)) {
+// A name may bring a hundred units to load: many of them take several turns.
+static int list_next_names(cv_bus_message *message, void *manager, cv_bus_error *error) {
+    constexpr usec_t TURN = 10 * USEC_PER_MSEC;
+    cv_bus_message *reply = message->answer;
+    const usec_t end = now(CLOCK_MONOTONIC) + TURN;
+    for (const char *name; TRY(cv_bus_message_read(message, "s", &name)) > 0;) {
         if (!unit_name_is_valid(name, UNIT_NAME_ANY))
             continue;
         Unit *u;
         TRY(bus_load_unit_by_name(manager_of(manager), message, name, &u, error));
-        TRY(append_unit(reply.get(), u));
+        TRY(append_unit(reply, u));
+        if (now(CLOCK_MONOTONIC) >= end && TRY(bus_go_on_later(message, list_next_names, manager)) > 0)
+            return 1;
     }
-    TRY(cv_bus_message_close_container(reply.get()));
-    return cv_bus_message_send(reply.get());
+    TRY(cv_bus_message_close_container(reply));
+    return cv_bus_message_send(reply);
+}
+
+MANAGER_METHOD(manager_method_list_units_by_names) {
+    TRY(cv_bus_message_new_method_return(message, &message->answer));
+    TRY(cv_bus_message_open_container(message->answer, 'a', "(ssssssouso)"));
+    TRY(cv_bus_message_enter_container(message, 'a', "s"));
+    return list_next_names(message, manager, error);
 }
 
 MANAGER_METHOD(manager_method_list_jobs) {

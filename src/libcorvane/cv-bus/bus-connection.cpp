@@ -110,14 +110,14 @@ void bus_free(cv_bus *bus) {
     bus_close_inotify_fd(bus);
     bus_reset_parsed_address(bus);
     bus_reset_peer(bus);
-    close_many_and_free(bus->fds, bus->n_fds);
+    bus_close_received(bus->fds, bus->n_fds);
     bus_forget_senders(bus);
     drop_messages(bus, &bus->rqueue);
     drop_messages(bus, &bus->wqueue);
     for (void *block : {static_cast<void *>(bus->rqueue.messages), static_cast<void *>(bus->wqueue.messages),
                         static_cast<void *>(bus->description), static_cast<void *>(bus->address),
                         static_cast<void *>(bus->unique_name), static_cast<void *>(bus->patch_sender),
-                        static_cast<void *>(bus->auth_buffer), bus->rbuffer})
+                        static_cast<void *>(bus->auth_buffer), static_cast<void *>(bus->fds), bus->rbuffer})
         free(block);
     check(hashmap_isempty(bus->reply_callbacks) && prioq_isempty(bus->reply_callbacks_prioq));
     hashmap_free(bus->reply_callbacks);

@@ -115,6 +115,7 @@ struct cv_bus {
 
     OrderedHashmap *senders; // with takes_turns: name → BusSender
     BusUser *turns;          // whose calls wait, the next one first
+    size_t received;         // bytes, in this turn
 
     OrderedHashmap *reply_callbacks; // by cookie
     Prioq *reply_callbacks_prioq;    // those with a timeout
@@ -179,6 +180,9 @@ int bus_rqueue_make_room(cv_bus *bus);
 int bus_seal_message(cv_bus *bus, cv_bus_message *m, usec_t timeout);
 int bus_ensure_running(cv_bus *bus);
 int bus_handle_again(cv_bus_message *call); // that was handled before, without an answer
+// For a handler whose work takes long: the function goes on with it when the user has his next turn. 0 where
+// users don't take turns: the handler goes on itself.
+int bus_go_on_later(cv_bus_message *call, cv_bus_message_handler go_on, void *userdata);
 int bus_attach_io_events(cv_bus *bus);
 int bus_attach_inotify_event(cv_bus *bus);
 CV_API_END

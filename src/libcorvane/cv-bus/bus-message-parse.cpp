@@ -116,7 +116,7 @@ static int read_fields(cv_bus_message *m, uint32_t *ret_n_fds) {
         case BUS_MESSAGE_HEADER_INVALID:
             return -EBADMSG;
         case BUS_MESSAGE_HEADER_PATH:
-            TRY(read_name(fields, type, CV_BUS_TYPE_OBJECT_PATH, object_path_is_valid, &m->path));
+            TRY(read_name(fields, type, CV_BUS_TYPE_OBJECT_PATH, object_path_is_well_formed, &m->path));
             break;
         case BUS_MESSAGE_HEADER_INTERFACE:
             TRY(read_name(fields, type, CV_BUS_TYPE_STRING, interface_name_is_valid, &m->interface));

@@ -1,5 +1,3 @@
-#include "basic/process/errands.h"
-#include "basic/process/process-identity.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/unicode-text.h"
@@ -62,6 +60,7 @@ void bus_message_reset_containers(cv_bus_message *m) {
 
 void bus_message_free(cv_bus_message *m) {
     bus_message_leave_sender(m);
+    cv_bus_message_unref(m->answer);
     for (BusBodyPart *part = m->n_body_parts ? &m->body : nullptr; part;) {
         BusBodyPart *next = part->next;
         body_part_free(m, part);
@@ -73,11 +72,10 @@ void bus_message_free(cv_bus_message *m) {
             explicit_bzero(m->header, malloc_usable_size(m->header));
         free(m->header);
     }
-    if (m->free_fds && getpid_cached() == 1) { // everybody may send it some that take their time to end
-        asynchronous_close_many(m->fds, m->n_fds);
+    if (m->free_fds) {
+        bus_close_received(m->fds, m->n_fds);
         free(m->fds);
-    } else if (m->free_fds)
-        close_many_and_free(m->fds, m->n_fds);
+    }
     if (m->iovec != m->iovec_fixed)
         free(m->iovec);
     bus_message_reset_containers(m);

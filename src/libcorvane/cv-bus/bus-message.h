@@ -122,8 +122,14 @@ struct cv_bus_message {
     usec_t timeout;
     uint64_t read_counter;
 
-    BusSender *origin; // where users take turns
-    size_t kept;       // what counts for him
+    // Where users take turns.
+    BusSender *origin;
+    size_t counted; // how much memory, for him
+    bool at_work;   // he has had his turn with it
+    // What is left of a long call, and its answer until now.
+    cv_bus_message_handler go_on;
+    void *go_on_userdata;
+    cv_bus_message *answer;
 };
 
 constexpr size_t align8(size_t size) { return (size + 7) & ~size_t(7); }
@@ -193,6 +199,7 @@ int message_append_basic(cv_bus_message *m, char type, const void *value, const 
 CV_API_END
 
 void bus_message_free(cv_bus_message *m);
+void bus_close_received(const int *fds, size_t n);
 void bus_message_leave_sender(cv_bus_message *m);
 cv_bus_creds *bus_sender_creds(const BusSender *sender);
 void bus_message_reset_containers(cv_bus_message *m);

@@ -8,7 +8,7 @@
 
 static bool is_label_character(char c) { return is_letter(c) || is_digit(c) || c == '_'; }
 
-bool object_path_is_valid(const char *path) {
+bool object_path_is_well_formed(const char *path) {
     if (!path || *path != '/')
         return false;
     const char *at = path + 1;
@@ -20,10 +20,14 @@ bool object_path_is_valid(const char *path) {
         else if (separated || (*at && *at != '/'))
             return false;
         else if (!*at)
-            return static_cast<size_t>(at - path) <= BUS_PATH_SIZE_MAX;
+            return true;
         else
             separated = true;
     }
+}
+
+bool object_path_is_valid(const char *path) {
+    return object_path_is_well_formed(path) && strlen(path) <= BUS_PATH_SIZE_MAX;
 }
 
 struct DottedNameRule {

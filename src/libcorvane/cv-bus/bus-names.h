@@ -12,8 +12,9 @@ constexpr size_t BUS_NAME_SIZE_MAX = 255;
 CV_API_BEGIN
 // NULL is no valid name.
 bool object_path_is_valid(const char *path);
-bool service_name_is_valid(const char *name);   // a unique name like ":1.7", too
-bool interface_name_is_valid(const char *name); // and errors
+bool object_path_is_well_formed(const char *path); // of any length
+bool service_name_is_valid(const char *name);      // a unique name like ":1.7", too
+bool interface_name_is_valid(const char *name);    // and errors
 bool member_name_is_valid(const char *name);
 
 // 1 or 0.

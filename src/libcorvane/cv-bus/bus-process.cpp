@@ -11,7 +11,7 @@
 #include <inttypes.h>
 #include <poll.h>
 
-constexpr usec_t READING_TURN = 2 * USEC_PER_MSEC;
+constexpr usec_t READING_TURN = 20 * USEC_PER_MSEC;
 
 // ---- Handlers ----
 
@@ -106,6 +106,17 @@ static int process_match(cv_bus *bus, cv_bus_message *m) {
 
 // ---- What the library answers itself ----
 
+// Brokers pass on what no object here can have as its path.
+static int process_long_path(cv_bus *bus, cv_bus_message *m) {
+    if (bus->is_monitor || !m->path || strlen(m->path) <= BUS_PATH_SIZE_MAX)
+        return 0;
+    if (m->header->type != CV_BUS_MESSAGE_METHOD_CALL)
+        return 1;
+    const int r =
+        cv_bus_reply_method_errorf(m, BUS_ERROR_UNKNOWN_OBJECT, "The path of the object is too long.");
+    return r < 0 ? r : 1;
+}
+
 static int process_fd_check(cv_bus *bus, cv_bus_message *m) {
     // A monitor sees what is meant for others.
     if (bus->is_monitor || m->n_fds == 0 || bus->accept_fd)
@@ -165,12 +176,24 @@ private:
     LogFields fields_;
 };
 
+static int process_rest(cv_bus *, cv_bus_message *m) {
+    if (!m->go_on)
+        return 0;
+    const cv_bus_message_handler go_on = m->go_on;
+    m->go_on = nullptr;
+    BusError error;
+    const int r = go_on(m, m->go_on_userdata, &error);
+    (void) bus_maybe_reply_error(m, r, &error);
+    return 1;
+}
+
 static int process_message(cv_bus *bus, cv_bus_message *m) {
     const CurrentMessage current(bus, m);
     if (log_max_level >= LOG_DEBUG)
         bus_log_message("Got message", "  ", m);
-    for (const auto stage : {process_hello, bus_process_reply, process_fd_check, process_filter,
-                             process_match, process_peer_interface, bus_process_object})
+    for (const auto stage :
+         {process_rest, process_hello, bus_process_reply, process_long_path, process_fd_check, process_filter,
+          process_match, process_peer_interface, bus_process_object})
         if (const int r = stage(bus, m))
             return r;
     return 0;
@@ -192,15 +215,22 @@ int bus_handle_again(cv_bus_message *call) {
 
 // ---- Steps ----
 
+// The socket holds little. When it was full, the broker has more, and somebody's call may be behind that.
+static bool more_comes(cv_bus *bus) {
+    constexpr size_t FULL = 128 << 10;
+    constexpr usec_t MOMENT = 500;
+    return bus->received >= FULL && fd_wait_for_event(bus->input_fd, POLLIN, MOMENT) > 0;
+}
+
 // Sorts what has come, for a while.
 static int take_turn(cv_bus *bus, OwnedMessage *ret) {
     const usec_t end = now(CLOCK_MONOTONIC) + READING_TURN;
     int read_any = 0;
-    while (TRY(bus_socket_read_message(bus)) > 0) {
-        read_any = 1;
-        if (now(CLOCK_MONOTONIC) >= end)
-            break;
-    }
+    bus->received = 0;
+    do
+        while (TRY(bus_socket_read_message(bus)) > 0 && now(CLOCK_MONOTONIC) < end)
+            read_any = 1;
+    while (now(CLOCK_MONOTONIC) < end && more_comes(bus));
     cv_bus_message *m = bus->rqueue.size > 0 ? bus->rqueue.take(0) : bus_take_turn(bus);
     if (!m)
         return read_any;

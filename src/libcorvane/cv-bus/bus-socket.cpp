@@ -2,6 +2,8 @@
 #include "libcorvane/cv-bus/bus-socket.h"
 #include "basic/log/error-names.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/errands.h"
+#include "basic/process/process-identity.h"
 #include "basic/process/signal-names.h"
 
 constexpr size_t SOCKET_BUFFER_SIZE = 8 * 1024 * 1024;
@@ -61,6 +63,39 @@ ssize_t bus_write_vectors(cv_bus *bus, const iovec *vectors, size_t n, const int
     return write_to_pipe(bus->output_fd, vectors, static_cast<int>(n));
 }
 
+// Everybody may send some that take as long to close as he likes, and process 1 has no time for that.
+void bus_close_received(const int *fds, size_t n) {
+    if (getpid_cached() == 1)
+        asynchronous_close_many(fds, n);
+    else
+        close_many(fds, n);
+}
+
+static int take_descriptors(cv_bus *bus, msghdr *message, bool wanted) {
+    int r = 0;
+    for (cmsghdr *head = CMSG_FIRSTHDR(message); head; head = CMSG_NXTHDR(message, head)) {
+        if (head->cmsg_level != SOL_SOCKET || head->cmsg_type != SCM_RIGHTS) {
+            log_debug("Got unexpected auxiliary data with level=%d and type=%d", head->cmsg_level,
+                      head->cmsg_type);
+            continue;
+        }
+        const size_t n = (head->cmsg_len - CMSG_LEN(0)) / sizeof(int);
+        int fds[BUS_PENDING_FDS_MAX];
+        memcpy(fds, CMSG_DATA(head), n * sizeof(int));
+        if (!wanted)
+            r = -EIO; // nobody agreed to that
+        // Without room for them, or for all in this process's table, their message doesn't have as many as it
+        // says, and is dropped.
+        if (!wanted || bus->n_fds + n > BUS_PENDING_FDS_MAX || !greedy_realloc(bus->fds, bus->n_fds + n)) {
+            bus_close_received(fds, n);
+            continue;
+        }
+        for (size_t i = 0; i < n; ++i)
+            bus->fds[bus->n_fds++] = fd_move_above_stdio(fds[i]);
+    }
+    return r;
+}
+
 ssize_t bus_read_bytes(cv_bus *bus, void *to, size_t size, bool want_fds) {
     iovec vector{to, size};
     if (!bus->prefer_readv) {
@@ -70,38 +105,13 @@ ssize_t bus_read_bytes(cv_bus *bus, void *to, size_t size, bool want_fds) {
         message.msg_iovlen = 1;
         message.msg_control = control;
         message.msg_controllen = sizeof control;
-        const ssize_t n = recvmsg_safe(bus->input_fd, &message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC);
-        if (n != -ENOTSOCK) {
-            if (comes_later(n))
-                return 0;
-            if (n < 0)
-                return n;
-            if (n == 0) {
-                cmsg_close_all(&message);
-                return -ECONNRESET;
-            }
-            for (cmsghdr *head = CMSG_FIRSTHDR(&message); head; head = CMSG_NXTHDR(&message, head)) {
-                if (head->cmsg_level != SOL_SOCKET || head->cmsg_type != SCM_RIGHTS) {
-                    log_debug("Got unexpected auxiliary data with level=%d and type=%d", head->cmsg_level,
-                              head->cmsg_type);
-                    continue;
-                }
-                const size_t count = (head->cmsg_len - CMSG_LEN(0)) / sizeof(int);
-                const int r = !want_fds                                      ? -EIO // nobody agreed to that
-                              : bus->n_fds + count > BUS_PENDING_FDS_MAX     ? -EXFULL
-                              : greedy_realloc(bus->fds, bus->n_fds + count) ? 0
-                                                                             : -ENOMEM;
-                if (r < 0) {
-                    cmsg_close_all(&message);
-                    return r;
-                }
-                int fds[BUS_PENDING_FDS_MAX];
-                memcpy(fds, CMSG_DATA(head), count * sizeof(int));
-                for (size_t i = 0; i < count; ++i)
-                    bus->fds[bus->n_fds++] = fd_move_above_stdio(fds[i]);
-            }
-            return n;
+        const ssize_t n = recvmsg(bus->input_fd, &message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC);
+        if (n >= 0) {
+            TRY(take_descriptors(bus, &message, want_fds));
+            return n > 0 ? n : -ECONNRESET;
         }
+        if (errno != ENOTSOCK)
+            return comes_later(-errno) ? 0 : -errno;
         bus->prefer_readv = true;
     }
     const ssize_t n = readv(bus->input_fd, &vector, 1);
@@ -207,7 +217,8 @@ static int bus_socket_make_message(cv_bus *bus, size_t size) {
     if (r == -EBADMSG) {
         log_debug("Received invalid message from connection %s, dropping.", or_none(bus->description));
         free(bus->rbuffer);
-        close_many_and_free(bus->fds, bus->n_fds);
+        bus_close_received(bus->fds, bus->n_fds);
+        free(bus->fds);
     } else if (r < 0) {
         free(rest);
         return r;
@@ -240,6 +251,7 @@ int bus_socket_read_message(cv_bus *bus) {
         if (n <= 0)
             return static_cast<int>(n);
         bus->rbuffer_size += static_cast<size_t>(n);
+        bus->received += static_cast<size_t>(n);
         TRY(bus_socket_read_message_need(bus, &need));
         if (bus->rbuffer_size < need)
             return 1;

@@ -1,24 +1,33 @@
-// Calls of many users on one connection: each user's wait in a queue of his own, and the users take turns.
-// The broker says who somebody is when his first message comes, and only his messages wait for that.
+// Calls of many users on one connection: each user's wait in a queue of his own, and the users take turns,
+// root first. The broker says who somebody is when his first message comes, and only his messages wait for
+// that.
 #include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-creds.h"
 
 #include <unistd.h>
 
-// What the messages of all strangers may take, until they are freed. Each user may have as much as is still
-// left, so there is always room for a further one.
-constexpr size_t KEPT_MAX = 64 * 1024 * 1024;
-constexpr size_t DESCRIPTOR_COST = 64 * 1024;
-// Calls of a user that wait for an authorization: the broker lets nobody have many questions open.
-constexpr size_t AT_WORK_MAX = 16;
 constexpr unsigned SENDERS_KNOWN = 1000;
 constexpr size_t REFUSALS_MAX = 1000;
-static size_t kept_by_all;
+constexpr size_t DESCRIPTOR_COST = 64 << 10;
+
+namespace {
+// Something that all strangers use up together. Each may have as much as is left for the others then, and
+// always a little.
+struct Budget {
+    size_t most, little, used;
+
+    bool allows(size_t own) const { return own <= little || (used < most && own <= most - used); }
+};
+} // namespace
+// What their messages take until they are freed.
+static Budget memory = {.most = 32 << 20, .little = 128 << 10, .used = 0};
+// Calls that have been looked at and wait for an authority: the broker allows 128 open questions in all.
+static Budget questions = {.most = 100, .little = 1, .used = 0};
 
 struct BusUser {
     unsigned n_ref; // his connections to the broker
     uid_t uid;      // UID_INVALID: one connection, until the broker has answered
-    size_t kept, n_messages;
+    size_t memory, questions;
     BusQueue calls;           // that nobody has looked at
     ListLinks<BusUser> turns; // while he is known and calls wait
 };
@@ -51,39 +60,36 @@ static void forget_sender(cv_bus *bus, BusSender *sender) {
     drop_sender(sender);
 }
 
+static bool has_no_limit(const BusUser *user) { return user->uid == 0 || user->uid == getuid(); }
+
+static void set_at_work(cv_bus_message *m, bool at_work) {
+    BusUser *user = m->origin->user;
+    if (has_no_limit(user) || m->at_work == at_work)
+        return;
+    m->at_work = at_work;
+    user->questions += at_work ? 1 : -1;
+    questions.used += at_work ? 1 : -1;
+}
+
 cv_bus_creds *bus_sender_creds(const BusSender *sender) { return sender->creds; }
 
 void bus_message_leave_sender(cv_bus_message *m) {
-    if (!m->origin)
+    BusSender *sender = m->origin;
+    if (!sender)
         return;
-    m->origin->user->kept -= m->kept;
-    --m->origin->user->n_messages;
-    kept_by_all -= m->kept;
-    drop_sender(m->origin);
+    sender->user->memory -= m->counted;
+    memory.used -= m->counted;
+    set_at_work(m, false);
+    m->origin = nullptr;
+    drop_sender(sender);
 }
 
 // ---- Turns ----
 
-static bool has_no_limit(const BusUser *user) { return user->uid == 0 || user->uid == getuid(); }
-
-static void append_call(cv_bus *bus, BusUser *user, cv_bus_message *m) {
-    if (user->calls.make_room() < 0) {
-        bus_message_unref_queued(m, bus);
-        return;
-    }
-    user->calls.append(m);
-    if (user->calls.size > 1 || user->uid == UID_INVALID)
-        return;
-    if (has_no_limit(user)) // before any number of others
-        list_prepend<&BusUser::turns>(bus->turns, user);
-    else
-        list_append<&BusUser::turns>(bus->turns, user);
-}
-
 static BusUser *next_user(const cv_bus *bus) {
     if (bus->wqueue.size == 0) // else the broker doesn't even take the answers to earlier calls
         for (BusUser *user : each_in_list<&BusUser::turns>(bus->turns))
-            if (user->n_messages - user->calls.size < AT_WORK_MAX || has_no_limit(user))
+            if (questions.allows(user->questions + 1))
                 return user;
     return nullptr;
 }
@@ -98,7 +104,22 @@ cv_bus_message *bus_take_turn(cv_bus *bus) {
     cv_bus_message *m = user->calls.take(0);
     if (user->calls.size > 0)
         list_append<&BusUser::turns>(bus->turns, user);
+    set_at_work(m, true);
     return m;
+}
+
+int bus_go_on_later(cv_bus_message *call, cv_bus_message_handler go_on, void *userdata) {
+    if (!call->origin)
+        return 0;
+    BusUser *user = call->origin->user;
+    TRY(user->calls.prepend(call));
+    bus_message_ref_queued(call, call->bus);
+    set_at_work(call, false);
+    call->go_on = go_on;
+    call->go_on_userdata = userdata;
+    if (user->calls.size == 1)
+        list_append<&BusUser::turns>(call->bus->turns, user);
+    return 1;
 }
 
 void bus_drop_turns(cv_bus *bus) {
@@ -115,26 +136,63 @@ void bus_forget_senders(cv_bus *bus) {
     hashmap_free(bus->senders);
 }
 
+// ---- Arrival ----
+
+static void refuse(cv_bus *bus, cv_bus_message *m) {
+    // Who sends faster than the broker takes answers gets none.
+    if (m->header->type == CV_BUS_MESSAGE_METHOD_CALL && bus->wqueue.size < REFUSALS_MAX)
+        (void) cv_bus_reply_method_errorf(m, "org.freedesktop.DBus.Error.LimitsExceeded",
+                                          "Too many calls of this user are waiting.");
+}
+
+static void admit(cv_bus *bus, BusSender *sender, cv_bus_message *m) {
+    BusUser *user = sender->user;
+    const size_t size = has_no_limit(user) ? 0 : bus_message_size(m) + sizeof *m + m->n_fds * DESCRIPTOR_COST;
+    if ((size > 0 && !memory.allows(user->memory + size)) || user->calls.make_room() < 0)
+        return refuse(bus, m);
+    ++sender->n_ref;
+    m->origin = sender;
+    m->counted = size;
+    user->memory += size;
+    memory.used += size;
+    user->calls.append(bus_message_ref_queued(m, bus));
+    if (user->calls.size > 1 || !sender->creds)
+        return;
+    if (has_no_limit(user)) // before any number of others
+        list_prepend<&BusUser::turns>(bus->turns, user);
+    else
+        list_append<&BusUser::turns>(bus->turns, user);
+}
+
 // ---- Who is it? ----
 
+static BusUser *find_user(const cv_bus *bus, uid_t uid) {
+    for (const BusSender *sender : values<BusSender>(bus->senders))
+        if (sender->user->uid == uid)
+            return sender->user;
+    return nullptr;
+}
+
+// From here on what he sends counts for the user, and so does what he has sent until now.
 static void join_user(cv_bus *bus, BusSender *sender) {
-    BusUser *alone = sender->user, *user = alone;
-    for (const BusSender *other : values<BusSender>(bus->senders))
-        if (other->user->uid == sender->creds->euid)
-            user = other->user;
+    BusUser *alone = sender->user;
     BusQueue calls = alone->calls;
     alone->calls = {};
-    if (user == alone)
-        user->uid = sender->creds->euid;
-    else {
+    for (size_t i = 0; i < calls.size; i++)
+        bus_message_leave_sender(calls[i]);
+
+    const uid_t uid = sender->creds->euid;
+    if (BusUser *user = find_user(bus, uid)) {
         ++user->n_ref;
-        user->kept += alone->kept;
-        user->n_messages += alone->n_messages;
         sender->user = user;
         drop_user(alone);
+    } else
+        alone->uid = uid;
+    while (calls.size > 0) {
+        cv_bus_message *m = calls.take(0);
+        admit(bus, sender, m);
+        bus_message_unref_queued(m, bus);
     }
-    while (calls.size > 0)
-        append_call(bus, user, calls.take(0));
     free(calls.messages);
 }
 
@@ -159,10 +217,19 @@ static int on_sender_known(cv_bus_message *reply, void *userdata, cv_bus_error *
     return 1;
 }
 
+// Those that have nothing here any more, the oldest first. Who has moves to the end.
+static void forget_old_senders(cv_bus *bus) {
+    for (int tries = 2; tries > 0 && hashmap_size(bus->senders) >= SENDERS_KNOWN; tries--) {
+        auto *oldest = hashmap_steal_first<BusSender>(bus->senders);
+        if (oldest->n_ref == 1 && oldest->creds)
+            drop_sender(oldest);
+        else
+            (void) hashmap_put(bus->senders, oldest->name, oldest); // whose place is free
+    }
+}
+
 static int ask_for_sender(cv_bus *bus, const char *name, BusSender **ret) {
-    if (hashmap_size(bus->senders) >= SENDERS_KNOWN)
-        if (auto *oldest = hashmap_first<BusSender>(bus->senders); oldest->n_ref == 1 && oldest->creds)
-            forget_sender(bus, oldest);
+    forget_old_senders(bus);
     OwnedString copy = TRY_NEW(copy_text(name));
     OwnedBlock<BusUser> user(TRY_NEW(allocate_zeroed<BusUser>()));
     OwnedBlock<BusSender> sender(TRY_NEW(allocate_zeroed<BusSender>()));
@@ -177,15 +244,6 @@ static int ask_for_sender(cv_bus *bus, const char *name, BusSender **ret) {
     return r;
 }
 
-// ---- Arrival ----
-
-static void refuse(cv_bus *bus, cv_bus_message *m) {
-    // Who sends faster than the broker takes answers gets none.
-    if (m->header->type == CV_BUS_MESSAGE_METHOD_CALL && bus->wqueue.size < REFUSALS_MAX)
-        (void) cv_bus_reply_method_errorf(m, "org.freedesktop.DBus.Error.LimitsExceeded",
-                                          "Too many calls of this user are waiting.");
-}
-
 void bus_queue_received(cv_bus *bus, cv_bus_message *m) {
     // What the broker says, and answers, have been waited for.
     if (!bus->takes_turns || !m->sender || *m->sender != ':' ||
@@ -194,15 +252,5 @@ void bus_queue_received(cv_bus *bus, cv_bus_message *m) {
     auto *sender = hashmap_get<BusSender>(bus->senders, m->sender);
     if (!sender && ask_for_sender(bus, m->sender, &sender) < 0)
         return refuse(bus, m);
-    BusUser *user = sender->user;
-    const size_t size = has_no_limit(user) ? 0 : bus_message_size(m) + sizeof *m + m->n_fds * DESCRIPTOR_COST;
-    if (size > 0 && user->kept + size > KEPT_MAX - kept_by_all)
-        return refuse(bus, m);
-    m->origin = sender;
-    ++sender->n_ref;
-    m->kept = size;
-    user->kept += size;
-    ++user->n_messages;
-    kept_by_all += size;
-    append_call(bus, user, bus_message_ref_queued(m, bus));
+    admit(bus, sender, m);
 }

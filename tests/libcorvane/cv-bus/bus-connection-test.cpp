@@ -1,5 +1,6 @@
 #include "basic/files/memory-files.h"
 #include "basic/text/string-vector.h"
+#include "libcorvane/cv-bus/bus-names.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
 #include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
@@ -11,6 +12,7 @@
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -588,6 +590,65 @@ TEST(BusCalls, DescriptorsTravelOnlyWhereTheyMay) {
         }
         EXPECT_EQ(open_descriptors(), before);
     }
+}
+
+// Whoever sends more than this process can hold loses them, not everybody else the connection.
+TEST(BusCalls, DescriptorsWithoutRoomCostOnlyTheirMessage) {
+    BusPair pair;
+    std::string received;
+    ASSERT_EQ(cv_bus_add_filter(
+                  pair.server.get(), nullptr,
+                  [](cv_bus_message *m, void *userdata, cv_bus_error *) {
+                      *static_cast<std::string *>(userdata) += cv_bus_message_get_member(m);
+                      return 1;
+                  },
+                  &received),
+              0);
+    const auto send = [&](const char *member, const char *types, int fd) {
+        OwnedMessage m;
+        ASSERT_EQ(cv_bus_message_new_signal(pair.client.get(), Out(m), "/", "a.b", member), 0);
+        ASSERT_GE(cv_bus_message_append(m.get(), types, fd, fd), 0);
+        ASSERT_EQ(cv_bus_send(pair.client.get(), m.get(), nullptr), 1);
+    };
+    send("Lost", "hh", STDIN_FILENO);
+    send("Plain", "i", 1);
+    struct rlimit limit;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const OwnedFd lowest(dup(STDIN_FILENO)); // one of the two has room
+    const struct rlimit low = {static_cast<rlim_t>(lowest.get()) + 2, limit.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &low), 0);
+    EXPECT_TRUE(pair.settle());
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+    send("Good", "hh", STDIN_FILENO);
+    EXPECT_TRUE(pair.settle());
+    EXPECT_EQ(received, "PlainGood");
+}
+
+// Brokers pass them on, and the caller waits for an answer.
+TEST(BusCalls, ToPathsThatAreTooLongAreAnswered) {
+    BusPair pair;
+    std::string answer;
+    ASSERT_EQ(cv_bus_add_filter(
+                  pair.client.get(), nullptr,
+                  [](cv_bus_message *m, void *userdata, cv_bus_error *) {
+                      *static_cast<std::string *>(userdata) = m->error.name;
+                      return 1;
+                  },
+                  &answer),
+              0);
+    OwnedMessage m;
+    const std::string longest = "/" + std::string(BUS_PATH_SIZE_MAX - 1, 'x');
+    ASSERT_EQ(cv_bus_message_new_method_call(pair.client.get(), Out(m), nullptr, longest.c_str(), "a.b", "C"),
+              0);
+    ASSERT_EQ(cv_bus_message_seal(m.get(), 1000, 0), 0);
+    std::string bytes = wire_form(m.get());
+    const size_t path = bytes.find(longest);
+    bytes.insert(path, "/yyyyyyy");
+    for (const size_t size : {path - 4, offsetof(BusHeader, fields_size)})
+        bytes[size] = static_cast<char>(bytes[size] + 8);
+    ASSERT_EQ(write(pair.client->output_fd, bytes.data(), bytes.size()), static_cast<ssize_t>(bytes.size()));
+    EXPECT_TRUE(pair.settle());
+    EXPECT_EQ(answer, BUS_ERROR_UNKNOWN_OBJECT);
 }
 
 TEST(BusCalls, LargeMessagesAreWrittenInParts) {
