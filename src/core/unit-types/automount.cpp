@@ -14,6 +14,7 @@
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/autofs.h"
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/kept-lines.h"
 #include "core/unit-types/mount.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
@@ -534,51 +535,26 @@ static int automount_coldplug(Unit *u) {
     return 0;
 }
 
-static int automount_serialize(Unit *u, FILE *f, FDSet *fds) {
-    const Automount *a = as<Automount>(u);
-    (void) serialize_item(f, "state", automount_state_to_string(a->state));
-    (void) serialize_item(f, "result", automount_result_to_string(a->result));
-    (void) serialize_item_format(f, "dev-id", "%lu", a->dev_id);
-    for (const void *token : values<void>(a->tokens))
-        (void) serialize_item_format(f, "token", "%u", pointer_number<uint32_t>(token));
-    for (const void *token : values<void>(a->expire_tokens))
-        (void) serialize_item_format(f, "expire-token", "%u", pointer_number<uint32_t>(token));
-    if (a->pipe_fd >= 0)
-        TRY(serialize_fd(f, fds, "pipe-fd", a->pipe_fd));
+static int write_tokens(const Set *tokens, const char *key, FILE *f) {
+    for (const void *token : values<void>(tokens))
+        TRY(write_number(f, key, pointer_number<uint32_t>(token)));
     return 0;
 }
-
-static void restore_token(Automount *a, const char *value, Set **tokens, const char *kind) {
+static int read_token(Set **tokens, const char *value) {
     unsigned token;
-    if (safe_atou(value, &token) < 0) {
-        log_unit_debug(&a->meta, "Failed to parse token value: %s", value);
-        return;
-    }
-    const int r = set_ensure_put(tokens, &trivial_hash_ops, number_pointer(token));
-    if (r < 0)
-        log_unit_error_errno(&a->meta, r, "Failed to add %s to set: %m", kind);
+    TRY(safe_atou(value, &token));
+    return set_ensure_put(tokens, &trivial_hash_ops, number_pointer(token));
 }
 
-static int automount_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
-    Automount *a = as<Automount>(u);
-    if (streq(key, "state"))
-        read_state(value, &a->deserialized_state, automount_state_from_string);
-    else if (streq(key, "result"))
-        read_result(u, value, &a->result, automount_result_from_string);
-    else if (streq(key, "dev-id")) {
-        if (safe_atollu(value, &a->dev_id) < 0)
-            log_unit_debug(u, "Failed to parse dev-id value: %s", value);
-    } else if (streq(key, "token"))
-        restore_token(a, value, &a->tokens, "token");
-    else if (streq(key, "expire-token"))
-        restore_token(a, value, &a->expire_tokens, "expire token");
-    else if (streq(key, "pipe-fd")) {
-        safe_close(a->pipe_fd);
-        a->pipe_fd = deserialize_fd(fds, value);
-    } else
-        log_unit_debug(u, "Unknown serialization key: %s", key);
-    return 0;
-}
+using StreamRecord = Automount;
+static constexpr StreamLine<Automount> lines[] = {
+    STATE(automount_state),
+    RESULT("result", result, automount_result),
+    NUMBER("dev-id", dev_id),
+    LINE("token", write_tokens(r.tokens, key, f), read_token(&r.tokens, value)),
+    LINE("expire-token", write_tokens(r.expire_tokens, key, f), read_token(&r.expire_tokens, value)),
+    DESCRIPTOR("pipe-fd", pipe_fd),
+};
 
 static void automount_dump(Unit *u, FILE *f, const char *prefix) {
     const Automount *a = as<Automount>(u);
@@ -602,8 +578,8 @@ constinit const UnitVTable automount_vtable = {
     .dump = automount_dump,
     .start = automount_start,
     .stop = automount_stop,
-    .serialize = automount_serialize,
-    .deserialize_item = automount_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Automount>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return automount_state_to_string(as<Automount>(u)->state); },
     .may_gc = automount_may_gc,

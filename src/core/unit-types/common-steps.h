@@ -1,5 +1,5 @@
 #pragma once
-// What all types of units do alike: changing and restoring their state.
+// What all types of units do alike: changing their state.
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
 #include "core/bus/unit-signals.h"
@@ -80,26 +80,6 @@ inline int trust_kernel(Unit *u, char **path, const char *kernels_path) {
     u->load_state = UNIT_LOADED;
     u->load_error = 0;
     return 1;
-}
-
-template <typename State>
-void read_state(const char *value, State *ret, State (*from_string)(const char *),
-                const char *failure = "Failed to parse state value: %s") {
-    const State state = from_string(value);
-    if (state < 0)
-        log_debug(failure, value);
-    else
-        *ret = state;
-}
-
-template <typename Result>
-void read_result(Unit *u, const char *value, Result *ret, Result (*from_string)(const char *),
-                 const char *what = "result") {
-    const Result result = from_string(value);
-    if (result < 0)
-        log_unit_debug(u, "Failed to parse %s value: %s", what, value);
-    else if (result != Result())
-        *ret = result;
 }
 
 // Everything that isn't needed to shut down goes before.

@@ -6,6 +6,7 @@
 #include "basic/text/word-split.h"
 #include "basic/units/unit-names.h"
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/kept-lines.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "core/units/unit-queues.h"
@@ -254,39 +255,19 @@ static int device_load(Unit *u) {
     return 0;
 }
 
-static int device_serialize(Unit *u, FILE *f, FDSet *) {
-    const Device *d = as<Device>(u);
-    if (d->sysfs)
-        (void) serialize_item(f, "sysfs", d->sysfs);
-    if (d->path)
-        (void) serialize_item(f, "path", d->path);
-    (void) serialize_item(f, "state", device_state_to_string(d->state));
-    if (const OwnedString found = found_to_string(d->found))
-        (void) serialize_item(f, "found", found.get());
+static int keep_first(char **field, const char *value) {
+    if (!*field)
+        *field = TRY_NEW(strdup(value));
     return 0;
 }
-
-static int device_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
-    Device *d = as<Device>(u);
-    const auto keep_first = [&](char *&text) {
-        if (!text && !(text = strdup(value)))
-            log_oom_debug();
-    };
-    if (streq(key, "sysfs"))
-        keep_first(d->deserialized_sysfs);
-    else if (streq(key, "path"))
-        keep_first(d->path);
-    else if (streq(key, "state"))
-        read_state(value, &d->deserialized_state, device_state_from_string,
-                   "Failed to parse state value, ignoring: %s");
-    else if (streq(key, "found")) {
-        const int r = found_from_string(value, &d->deserialized_found);
-        if (r < 0)
-            log_unit_debug_errno(u, r, "Failed to parse found value '%s', ignoring: %m", value);
-    } else
-        log_unit_debug(u, "Unknown serialization key: %s", key);
-    return 0;
-}
+using StreamRecord = Device;
+static constexpr StreamLine<Device> lines[] = {
+    LINE("sysfs", serialize_item(f, key, r.sysfs), keep_first(&r.deserialized_sysfs, value)),
+    LINE("path", serialize_item(f, key, r.path), keep_first(&r.path, value)),
+    STATE(device_state),
+    LINE("found", serialize_item(f, key, found_to_string(r.found).get()),
+         found_from_string(value, &r.deserialized_found)),
+};
 
 static void device_dump(Unit *u, FILE *f, const char *prefix) {
     const Device *d = as<Device>(u);
@@ -309,8 +290,8 @@ constinit const UnitVTable device_vtable = {
     .coldplug = device_coldplug,
     .catchup = device_catchup,
     .dump = device_dump,
-    .serialize = device_serialize,
-    .deserialize_item = device_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Device>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return device_state_to_string(as<Device>(u)->state); },
     .following = device_following,

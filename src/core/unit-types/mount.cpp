@@ -1,4 +1,5 @@
 #include "core/unit-types/mount.h"
+#include "core/unit-types/kept-lines.h"
 
 #include "basic/files/device-paths.h"
 #include "basic/files/mount-points.h"
@@ -384,6 +385,16 @@ static void mount_dump(Unit *u, FILE *f, const char *prefix) {
     cgroup_context_dump(u, f, prefix);
 }
 
+using StreamRecord = Mount;
+static constexpr StreamLine<Mount> lines[] = {
+    STATE(mount_state),
+    RESULT("result", result, mount_result),
+    RESULT("reload-result", reload_result, mount_result),
+    NUMBER("n-retry-umount", n_retry_umount),
+    PROCESS("control-pid", control_pid),
+    CONTROL_COMMAND(mount_exec_command),
+};
+
 constinit const UnitVTable mount_vtable = {
     .object_size = sizeof(Mount),
     .exec_context_offset = offsetof(Mount, exec_context),
@@ -403,8 +414,8 @@ constinit const UnitVTable mount_vtable = {
     .reload = mount_reload,
     .clean = mount_clean,
     .can_clean = can_clean_directories<Mount>,
-    .serialize = mount_serialize,
-    .deserialize_item = mount_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Mount>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return mount_state_to_string(as<Mount>(u)->state); },
     .will_restart = unit_will_restart_default,

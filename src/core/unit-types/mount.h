@@ -99,8 +99,6 @@ int mount_can_start(Unit *u);
 int mount_coldplug(Unit *u);
 void mount_sigchld_event(Unit *u, pid_t pid, int code, int status);
 void mount_reset_failed(Unit *u);
-int mount_serialize(Unit *u, FILE *f, FDSet *fds);
-int mount_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds);
 
 int mount_process_proc_self_mountinfo(Manager *manager);
 void mount_enumerate_perpetual(Manager *manager);

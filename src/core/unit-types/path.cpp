@@ -13,6 +13,7 @@
 #include "core/jobs/job-life.h"
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/kept-lines.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
@@ -373,22 +374,22 @@ static int path_coldplug(Unit *u) {
     return 0;
 }
 
-static int path_serialize(Unit *u, FILE *f, FDSet *fds) {
-    const Path *p = as<Path>(u);
-    (void) serialize_item(f, "state", path_state_to_string(p->state));
-    (void) serialize_item(f, "result", path_result_to_string(p->result));
+static int write_specs(const Path *p, const char *key, FILE *f) {
     for (const PathSpec *s : specs_of(p)) {
-        const OwnedString escaped(cescape(s->path));
-        if (!escaped)
-            return log_oom();
-        (void) serialize_item_format(f, "path-spec", "%s %i %s", path_type_to_string(s->type),
-                                     s->previous_exists, escaped.get());
-        const int fd = s->inotify_fd < 0 ? -EBADF : fdset_put_dup(fds, s->inotify_fd);
-        if (fd >= 0)
-            (void) serialize_item_format(f, "path-watch", "%s %i %i %s", path_type_to_string(s->type), fd,
-                                         s->primary_wd, escaped.get());
+        const OwnedString escaped = TRY_NEW(OwnedString(cescape(s->path)));
+        TRY(serialize_item_format(f, key, "%s %i %s", path_type_to_string(s->type), s->previous_exists,
+                                  escaped.get()));
     }
-    (void) serialize_ratelimit(f, "trigger-ratelimit", &p->trigger_limit);
+    return 0;
+}
+static int write_watches(const Path *p, const char *key, FILE *f, FDSet *fds) {
+    for (const PathSpec *s : specs_of(p)) {
+        if (s->inotify_fd < 0)
+            continue;
+        const OwnedString escaped = TRY_NEW(OwnedString(cescape(s->path)));
+        TRY(serialize_item_format(f, key, "%s %i %i %s", path_type_to_string(s->type),
+                                  TRY(fdset_put_dup(fds, s->inotify_fd)), s->primary_wd, escaped.get()));
+    }
     return 0;
 }
 
@@ -435,22 +436,14 @@ static void restore_watch(Path *p, const char *value, FDSet *fds) {
     s->primary_wd = primary;
 }
 
-static int path_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
-    Path *p = as<Path>(u);
-    if (streq(key, "state"))
-        read_state(value, &p->deserialized_state, path_state_from_string);
-    else if (streq(key, "result"))
-        read_result(u, value, &p->result, path_result_from_string);
-    else if (streq(key, "path-spec"))
-        restore_spec(p, value);
-    else if (streq(key, "path-watch"))
-        restore_watch(p, value, fds);
-    else if (streq(key, "trigger-ratelimit"))
-        deserialize_ratelimit(&p->trigger_limit, key, value);
-    else
-        log_unit_debug(u, "Unknown serialization key: %s", key);
-    return 0;
-}
+using StreamRecord = Path;
+static constexpr StreamLine<Path> lines[] = {
+    STATE(path_state),
+    RESULT("result", result, path_result),
+    LINE("path-spec", write_specs(&r, key, f), (restore_spec(&r, value), 0)),
+    LINE("path-watch", write_watches(&r, key, f, fds), (restore_watch(&r, value, fds), 0)),
+    RATE_LIMIT("trigger-ratelimit", trigger_limit),
+};
 
 static void path_dump(Unit *u, FILE *f, const char *prefix) {
     const Path *p = as<Path>(u);
@@ -523,8 +516,8 @@ constinit const UnitVTable path_vtable = {
     .dump = path_dump,
     .start = path_start,
     .stop = path_stop,
-    .serialize = path_serialize,
-    .deserialize_item = path_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Path>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return path_state_to_string(as<Path>(u)->state); },
     .reset_failed = path_reset_failed,

@@ -15,6 +15,7 @@
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/common-steps.h"
 #include "core/unit-types/control-processes.h"
+#include "core/unit-types/kept-lines.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-freezer.h"
@@ -428,43 +429,26 @@ static void scope_dump(Unit *u, FILE *f, const char *prefix) {
     kill_context_dump(&s->kill_context, f, prefix);
 }
 
-static int scope_serialize(Unit *u, FILE *f, FDSet *fds) {
-    const Scope *s = as<Scope>(u);
-    (void) serialize_item(f, "state", scope_state_to_string(s->state));
-    (void) serialize_item(f, "was-abandoned", yes_no(s->was_abandoned));
-    if (s->controller)
-        (void) serialize_item(f, "controller", s->controller);
-    (void) serialize_pidref(f, fds, "control-pid", &s->control_pid);
-    for (const PidRef *pid : values<PidRef>(u->pids))
-        (void) serialize_pidref(f, fds, "pids", pid);
+static int write_processes(const Scope &s, const char *key, FILE *f, FDSet *fds) {
+    for (const PidRef *pid : values<PidRef>(s.meta.pids))
+        TRY(serialize_pidref(f, fds, key, pid));
+    return 0;
+}
+static int watch_process(Scope &s, const char *value, FDSet *fds) {
+    OwnedPidRef pid;
+    if (deserialize_pidref(fds, value, &pid) >= 0 && unit_watch_pidref(&s.meta, &pid, false) < 0)
+        log_unit_debug(&s.meta, "Failed to watch PID, ignoring: %s", value);
     return 0;
 }
 
-static int scope_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
-    Scope *s = as<Scope>(u);
-    if (streq(key, "state"))
-        read_state(value, &s->deserialized_state, scope_state_from_string);
-    else if (streq(key, "was-abandoned")) {
-        const int r = parse_boolean(value);
-        if (r < 0)
-            log_unit_debug(u, "Failed to parse boolean value: %s", value);
-        else
-            s->was_abandoned = r;
-    } else if (streq(key, "controller")) {
-        if (free_and_strdup(&s->controller, value) < 0)
-            return log_oom();
-    } else if (streq(key, "control-pid")) {
-        if (!pidref_is_set(&s->control_pid))
-            (void) deserialize_pidref(fds, value, &s->control_pid);
-    } else if (streq(key, "pids")) {
-        PidRef pid;
-        OnExit done([&] { pidref_done(&pid); });
-        if (deserialize_pidref(fds, value, &pid) >= 0 && unit_watch_pidref(u, &pid, false) < 0)
-            log_unit_debug(u, "Failed to watch PID, ignoring: %s", value);
-    } else
-        log_unit_debug(u, "Unknown serialization key: %s", key);
-    return 0;
-}
+using StreamRecord = Scope;
+static constexpr StreamLine<Scope> lines[] = {
+    STATE(scope_state),
+    YES_NO("was-abandoned", was_abandoned),
+    TEXT("controller", controller),
+    PROCESS("control-pid", control_pid),
+    LINE("pids", write_processes(r, key, f, fds), watch_process(r, value, fds)),
+};
 
 constinit const UnitVTable scope_vtable = {
     .object_size = sizeof(Scope),
@@ -481,8 +465,8 @@ constinit const UnitVTable scope_vtable = {
     .stop = scope_stop,
     .freeze = unit_freeze_vtable_common,
     .thaw = unit_thaw_vtable_common,
-    .serialize = scope_serialize,
-    .deserialize_item = scope_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Scope>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return scope_state_to_string(as<Scope>(u)->state); },
     .sigchld_event = scope_sigchld_event,

@@ -137,7 +137,7 @@ void service_reset_failed(Unit *u) {
 
 // ---- After a reload of the manager ----
 
-usec_t service_deadline(Service *s, ServiceState state) {
+usec_t service_deadline(const Service *s, ServiceState state) {
     const usec_t since = s->meta.state_change_timestamp.monotonic;
     switch (state) {
     case SERVICE_CONDITION:

@@ -126,7 +126,7 @@ void service_enter_running(Service *s, ServiceResult f) {
     }
 }
 
-usec_t service_running_timeout(Service *s) {
+usec_t service_running_timeout(const Service *s) {
     check(s);
     usec_t delta = 0;
     if (s->runtime_rand_extra_usec != 0) {

@@ -55,7 +55,7 @@ void service_give_up_reload(Service *s, ServiceResult f);
 void service_leave_pinned_state(Service *s); // when nothing is stored any more
 int service_clean(Unit *u, unsigned mask);
 int service_can_clean(Unit *u, unsigned *ret_mask);
-usec_t service_deadline(Service *s, ServiceState state); // when the state ends by itself
+usec_t service_deadline(const Service *s, ServiceState state); // when the state ends by itself
 int service_coldplug(Unit *u);
 void service_catchup(Unit *u);
 void service_release_resources(Unit *u);

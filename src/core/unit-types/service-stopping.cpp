@@ -153,7 +153,7 @@ static bool decide_restart(Service *s, bool allow_restart) {
     return restart;
 }
 
-usec_t service_restart_usec_next(Service *s) {
+usec_t service_restart_usec_next(const Service *s) {
     check(s);
     // A queued restart has been counted already.
     const unsigned next = s->state == SERVICE_AUTO_RESTART_QUEUED ? s->n_restarts : s->n_restarts + 1;

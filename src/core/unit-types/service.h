@@ -184,9 +184,9 @@ struct Service {
 
 CV_API_BEGIN
 // When the service has run for long enough.
-usec_t service_running_timeout(Service *s);
+usec_t service_running_timeout(const Service *s);
 // The pause before the next automatic restart.
-usec_t service_restart_usec_next(Service *s);
+usec_t service_restart_usec_next(const Service *s);
 
 // Takes over the connection of a socket unit on success.
 int service_set_socket_fd(Service *s, int fd, Socket *socket, SocketPeer *peer, bool selinux_context_net);

@@ -9,6 +9,7 @@
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager.h"
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/kept-lines.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
@@ -180,19 +181,10 @@ static void slice_dump(Unit *u, FILE *f, const char *prefix) {
     cgroup_context_dump(u, f, prefix);
 }
 
-static int slice_serialize(Unit *u, FILE *f, FDSet *) {
-    (void) serialize_item(f, "state", slice_state_to_string(as<Slice>(u)->state));
-    return 0;
-}
-
-static int slice_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
-    if (streq(key, "state"))
-        read_state(value, &as<Slice>(u)->deserialized_state, slice_state_from_string,
-                   "Failed to parse state value %s");
-    else
-        log_debug("Unknown serialization key '%s'", key);
-    return 0;
-}
+using StreamRecord = Slice;
+static constexpr StreamLine<Slice> lines[] = {
+    STATE(slice_state),
+};
 
 constinit const UnitVTable slice_vtable = {
     .object_size = sizeof(Slice),
@@ -208,8 +200,8 @@ constinit const UnitVTable slice_vtable = {
     .freeze = slice_freeze,
     .thaw = slice_thaw,
     .can_freeze = slice_can_freeze,
-    .serialize = slice_serialize,
-    .deserialize_item = slice_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Slice>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return slice_state_to_string(as<Slice>(u)->state); },
     .bus_set_property = bus_slice_set_property,

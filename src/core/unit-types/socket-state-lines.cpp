@@ -6,72 +6,39 @@
 #include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"
 #include "core/unit-types/control-processes.h"
+#include "core/unit-types/kept-lines.h"
 #include "core/unit-types/socket-steps.h"
 #include "shared/collections/descriptor-set.h"
 #include "shared/net/address-text.h"
 #include "shared/state/state-lines.h"
 
-#include <inttypes.h>
-
 static auto ports_of(const Socket *s) { return each_in_list<&SocketPort::port>(s->ports); }
 
-// Ports that have a path, under the name of their kind.
-static constexpr struct {
-    SocketPortType type;
-    const char *key;
-} kinds[] = {{SOCKET_FIFO, "fifo"},
-             {SOCKET_SPECIAL, "special"},
-             {SOCKET_MESSAGE_QUEUE, "mqueue"},
-             {SOCKET_USB_FUNCTION, "ffs"}};
+// ---- Ports ----
 
-// ---- Writing ----
-
-static int write_port(Socket *s, const SocketPort *p, FILE *f, FDSet *fds) {
+static int write_port(const Socket *s, const SocketPort *p, const char *key, FILE *f, FDSet *fds) {
     const int copy = fdset_put_dup(fds, p->fd);
     if (copy < 0)
         return log_unit_warning_errno(&s->meta, copy, "Failed to serialize socket fd: %m");
-    for (const auto &kind : kinds)
-        if (p->type == kind.type)
-            return serialize_item_format(f, kind.key, "%i %s", copy, p->path), 0;
+    if (p->type != SOCKET_SOCKET)
+        return serialize_item_format(f, key, "%i %s", copy, p->path);
     OwnedString address;
     const int r = socket_address_print(&p->address, Out(address));
     if (r < 0)
         return log_unit_error_errno(&s->meta, r, "Failed to format socket address: %m");
-    if (p->address.sockaddr.sa.sa_family == AF_NETLINK)
-        (void) serialize_item_format(f, "netlink", "%i %s", copy, address.get());
-    else
-        (void) serialize_item_format(f, "socket", "%i %i %s", copy, p->address.type, address.get());
-    return 0;
+    return p->address.sockaddr.sa.sa_family == AF_NETLINK
+               ? serialize_item_format(f, key, "%i %s", copy, address.get())
+               : serialize_item_format(f, key, "%i %i %s", copy, p->address.type, address.get());
 }
 
-static unsigned position_of(const ExecCommand *c) {
-    unsigned position = 0;
-    while (c && (c = c->command.previous))
-        position++;
-    return position;
-}
-
-int socket_serialize(Unit *u, FILE *f, FDSet *fds) {
-    Socket *s = as<Socket>(u);
-    (void) serialize_item(f, "state", socket_state_to_string(s->state));
-    (void) serialize_item(f, "result", socket_result_to_string(s->result));
-    (void) serialize_item_format(f, "n-accepted", "%u", s->n_accepted);
-    (void) serialize_item_format(f, "n-refused", "%u", s->n_refused);
-    (void) serialize_pidref(f, fds, "control-pid", &s->control_pid);
-    if (s->control_command_id >= 0)
-        (void) serialize_item(f, "control-command", socket_exec_command_to_string(s->control_command_id));
-    if (const unsigned position = position_of(s->control_command); position > 0)
-        (void) serialize_item_format(f, "control-command-position", "%u", position);
-    if (usec_t time; time_of_timer(s, &time) > 0 && time > deadline_of_state(s))
-        (void) serialize_item_format(f, "extended-timer-usec", "%" PRIu64, time);
+static int write_ports(const Socket *s, SocketPortType type, bool netlink, const char *key, FILE *f,
+                       FDSet *fds) {
     for (const SocketPort *p : ports_of(s))
-        if (p->fd >= 0)
-            TRY(write_port(s, p, f, fds));
-    (void) serialize_ratelimit(f, "trigger-ratelimit", &s->trigger_limit);
+        if (p->fd >= 0 && p->type == type &&
+            (type != SOCKET_SOCKET || (p->address.sockaddr.sa.sa_family == AF_NETLINK) == netlink))
+            TRY(write_port(s, p, key, f, fds));
     return 0;
 }
-
-// ---- Reading ----
 
 // Gives the descriptor to the first closed port that fits. What fits nowhere stays in the set.
 template <typename Fits> static bool claim(Socket *s, int fd, FDSet *fds, const Fits &fits) {
@@ -84,8 +51,8 @@ template <typename Fits> static bool claim(Socket *s, int fd, FDSet *fds, const 
 }
 
 // Takes the descriptor's number off the front.
-static int read_number(Unit *u, const char **rest, FDSet *fds, const char *value, const char *what,
-                       int *ret) {
+static int read_own_descriptor(Unit *u, const char **rest, FDSet *fds, const char *value, const char *what,
+                               int *ret) {
     OwnedString number;
     const int r = extract_first_word(rest, Out(number));
     if (r <= 0) {
@@ -100,32 +67,27 @@ static bool path_equal_or_inode_same(const char *a, const char *b) {
     return path_equal(a, b) || inode_same_at(AT_FDCWD, a, AT_FDCWD, b, 0) > 0;
 }
 
-static bool read_port_with_path(Socket *s, const char *key, const char *value, FDSet *fds) {
+static void read_port_with_path(Socket *s, SocketPortType type, const char *key, const char *value,
+                                FDSet *fds) {
     Unit *u = &s->meta;
-    for (const auto &kind : kinds) {
-        if (!streq(key, kind.key))
-            continue;
-        const char *rest = value;
-        int fd;
-        const int r = read_number(u, &rest, fds, value, strjoin(key, " value").get(), &fd);
-        if (r == -EBADF)
-            log_unit_debug(u, "Invalid %s value: %s", key, value);
-        else if (r >= 0 && !claim(s, fd, fds, [&](const SocketPort *p) {
-                     return p->type == kind.type &&
-                            (kind.type == SOCKET_MESSAGE_QUEUE ? streq(p->path, rest)
-                                                               : path_equal_or_inode_same(p->path, rest));
-                 }))
-            log_unit_debug(u, "No matching %s socket found: %s", key, or_empty(rest));
-        return true;
-    }
-    return false;
+    const char *rest = value;
+    int fd;
+    const int r = read_own_descriptor(u, &rest, fds, value, strjoin(key, " value").get(), &fd);
+    if (r == -EBADF)
+        log_unit_debug(u, "Invalid %s value: %s", key, value);
+    else if (r >= 0 && !claim(s, fd, fds, [&](const SocketPort *p) {
+                 return p->type == type &&
+                        (type == SOCKET_MESSAGE_QUEUE ? streq(p->path, rest)
+                                                      : path_equal_or_inode_same(p->path, rest));
+             }))
+        log_unit_debug(u, "No matching %s socket found: %s", key, or_empty(rest));
 }
 
 static void read_socket(Socket *s, const char *value, FDSet *fds) {
     Unit *u = &s->meta;
     const char *rest = value;
     int fd, type;
-    const int r = read_number(u, &rest, fds, value, "socket fd from value", &fd);
+    const int r = read_own_descriptor(u, &rest, fds, value, "socket fd from value", &fd);
     if (r == -EBADF)
         return log_unit_debug(u, "Invalid socket fd: %s", value);
     if (r < 0)
@@ -152,7 +114,7 @@ static void read_netlink(Socket *s, const char *value, FDSet *fds) {
     Unit *u = &s->meta;
     const char *rest = value;
     int fd;
-    const int r = read_number(u, &rest, fds, value, "socket value", &fd);
+    const int r = read_own_descriptor(u, &rest, fds, value, "socket value", &fd);
     if (r == -EBADF)
         log_unit_debug(u, "Invalid socket value: %s", value);
     else if (r >= 0 && !claim(s, fd, fds, [&](const SocketPort *p) {
@@ -161,52 +123,65 @@ static void read_netlink(Socket *s, const char *value, FDSet *fds) {
         log_unit_debug(u, "No matching netlink socket found: %s", or_empty(rest));
 }
 
-static void add_count(Unit *u, const char *key, const char *value, unsigned *count) {
-    unsigned more;
-    if (safe_atou(value, &more) < 0)
-        log_unit_debug(u, "Failed to parse %s value: %s", key, value);
-    else
-        *count += more;
+// ---- All of it ----
+
+static unsigned position_of(const ExecCommand *c) {
+    unsigned position = 0;
+    while (c && (c = c->command.previous))
+        position++;
+    return position;
 }
 
-int socket_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
-    Socket *s = as<Socket>(u);
-    if (streq(key, "state"))
-        read_state(value, &s->deserialized_state, socket_state_from_string);
-    else if (streq(key, "result"))
-        read_result(u, value, &s->result, socket_result_from_string);
-    else if (streq(key, "n-accepted"))
-        add_count(u, key, value, &s->n_accepted);
-    else if (streq(key, "n-refused"))
-        add_count(u, key, value, &s->n_refused);
-    else if (streq(key, "control-pid")) {
-        pidref_done(&s->control_pid);
-        (void) deserialize_pidref(fds, value, &s->control_pid);
-    } else if (streq(key, "control-command")) {
-        const SocketExecCommand id = socket_exec_command_from_string(value);
-        if (id < 0)
-            log_unit_debug(u, "Failed to parse exec-command value: %s", value);
-        else {
-            s->control_command_id = id;
-            s->control_command = s->exec_command[id];
-        }
-    } else if (streq(key, "control-command-position")) {
-        unsigned position = 0;
-        if (safe_atou(value, &position) < 0)
-            log_unit_debug(u, "Failed to parse control-command-position value: %s", value);
-        for (; position > 0 && s->control_command; position--)
-            s->control_command = s->control_command->command.next;
-    } else if (streq(key, "extended-timer-usec"))
-        (void) deserialize_usec(value, &s->extended_timer_usec);
-    else if (streq(key, "socket"))
-        read_socket(s, value, fds);
-    else if (streq(key, "netlink"))
-        read_netlink(s, value, fds);
-    else if (streq(key, "trigger-ratelimit"))
-        deserialize_ratelimit(&s->trigger_limit, key, value);
-    else if (!read_port_with_path(s, key, value, fds))
-        log_unit_debug(u, "Unknown serialization key: %s", key);
+static int go_to_command(Socket *s, const char *value) {
+    unsigned position;
+    TRY(safe_atou(value, &position));
+    for (; position > 0 && s->control_command; position--)
+        s->control_command = s->control_command->command.next;
     return 0;
+}
+
+static int write_extension(const Socket *s, const char *key, FILE *f) {
+    usec_t time;
+    return time_of_timer(s, &time) > 0 && time > deadline_of_state(s) ? write_number(f, key, time) : 0;
+}
+
+// Connections that came meanwhile count, too.
+static int add_count(unsigned *count, const char *value) {
+    unsigned more;
+    TRY(safe_atou(value, &more));
+    *count += more;
+    return 0;
+}
+
+using StreamRecord = Socket;
+#define COUNT(key_end, field) LINE(key_end, write_number(f, key, r.field), add_count(&r.field, value))
+#define PORTS(key_end, type)                                                                                 \
+    LINE(key_end, write_ports(&r, type, false, key, f, fds),                                                 \
+         (read_port_with_path(&r, type, key_end, value, fds), 0))
+
+static constexpr StreamLine<Socket> lines[] = {
+    STATE(socket_state),
+    RESULT("result", result, socket_result),
+    COUNT("n-accepted", n_accepted),
+    COUNT("n-refused", n_refused),
+    PROCESS("control-pid", control_pid),
+    CONTROL_COMMAND(socket_exec_command),
+    LINE("control-command-position",
+         position_of(r.control_command) > 0 ? write_number(f, key, position_of(r.control_command)) : 0,
+         go_to_command(&r, value)),
+    LINE("extended-timer-usec", write_extension(&r, key, f), deserialize_usec(value, &r.extended_timer_usec)),
+    LINE("socket", write_ports(&r, SOCKET_SOCKET, false, key, f, fds), (read_socket(&r, value, fds), 0)),
+    LINE("netlink", write_ports(&r, SOCKET_SOCKET, true, key, f, fds), (read_netlink(&r, value, fds), 0)),
+    PORTS("fifo", SOCKET_FIFO),
+    PORTS("special", SOCKET_SPECIAL),
+    PORTS("mqueue", SOCKET_MESSAGE_QUEUE),
+    PORTS("ffs", SOCKET_USB_FUNCTION),
+    RATE_LIMIT("trigger-ratelimit", trigger_limit),
+};
+
+int socket_serialize(Unit *u, FILE *f, FDSet *fds) { return write_kept<lines>(u, f, fds); }
+int socket_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
+    return read_kept<lines>(u, key, value, fds);
 }
 
 // ---- Taking up again ----

@@ -278,33 +278,3 @@ int swap_coldplug(Unit *u) {
     swap_set_state(s, state);
     return 0;
 }
-
-int swap_serialize(Unit *u, FILE *f, FDSet *fds) {
-    const Swap *s = as<Swap>(u);
-    (void) serialize_item(f, "state", swap_state_to_string(s->state));
-    (void) serialize_item(f, "result", swap_result_to_string(s->result));
-    (void) serialize_pidref(f, fds, "control-pid", &s->control_pid);
-    if (s->control_command_id >= 0)
-        (void) serialize_item(f, "control-command", swap_exec_command_to_string(s->control_command_id));
-    return 0;
-}
-
-int swap_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds) {
-    Swap *s = as<Swap>(u);
-    if (streq(key, "state"))
-        read_state(value, &s->deserialized_state, swap_state_from_string);
-    else if (streq(key, "result"))
-        read_result(u, value, &s->result, swap_result_from_string);
-    else if (streq(key, "control-pid")) {
-        pidref_done(&s->control_pid);
-        (void) deserialize_pidref(fds, value, &s->control_pid);
-    } else if (streq(key, "control-command")) {
-        const SwapExecCommand id = swap_exec_command_from_string(value);
-        if (id < 0)
-            log_unit_debug(u, "Failed to parse exec-command value: %s", value);
-        else
-            (void) choose_command(s, id);
-    } else
-        log_unit_debug(u, "Unknown serialization key: %s", key);
-    return 0;
-}

@@ -1,4 +1,5 @@
 #include "core/unit-types/swap.h"
+#include "core/unit-types/kept-lines.h"
 
 #include "basic/files/device-paths.h"
 #include "basic/log/log.h"
@@ -291,6 +292,14 @@ static void swap_dump(Unit *u, FILE *f, const char *prefix) {
     cgroup_context_dump(u, f, prefix);
 }
 
+using StreamRecord = Swap;
+static constexpr StreamLine<Swap> lines[] = {
+    STATE(swap_state),
+    RESULT("result", result, swap_result),
+    PROCESS("control-pid", control_pid),
+    CONTROL_COMMAND(swap_exec_command),
+};
+
 constinit const UnitVTable swap_vtable = {
     .object_size = sizeof(Swap),
     .exec_context_offset = offsetof(Swap, exec_context),
@@ -308,8 +317,8 @@ constinit const UnitVTable swap_vtable = {
     .stop = swap_stop,
     .clean = swap_clean,
     .can_clean = can_clean_directories<Swap>,
-    .serialize = swap_serialize,
-    .deserialize_item = swap_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Swap>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return swap_state_to_string(as<Swap>(u)->state); },
     .will_restart = unit_will_restart_default,

@@ -86,8 +86,6 @@ int swap_can_start(Unit *u);
 int swap_coldplug(Unit *u);
 void swap_sigchld_event(Unit *u, pid_t pid, int code, int status);
 void swap_reset_failed(Unit *u);
-int swap_serialize(Unit *u, FILE *f, FDSet *fds);
-int swap_deserialize_item(Unit *u, const char *key, const char *value, FDSet *fds);
 
 int swap_process_proc_swaps(Manager *m);
 void swap_enumerate(Manager *m);

@@ -1,6 +1,7 @@
 #include "core/unit-types/target.h"
 
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/kept-lines.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
@@ -61,19 +62,10 @@ static void target_dump(Unit *u, FILE *f, const char *prefix) {
     fprintf(f, "%sTarget State: %s\n", or_empty(prefix), target_state_to_string(as<Target>(u)->state));
 }
 
-static int target_serialize(Unit *u, FILE *f, FDSet *) {
-    (void) serialize_item(f, "state", target_state_to_string(as<Target>(u)->state));
-    return 0;
-}
-
-static int target_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
-    if (streq(key, "state"))
-        read_state(value, &as<Target>(u)->deserialized_state, target_state_from_string,
-                   "Failed to parse state value %s");
-    else
-        log_debug("Unknown serialization key '%s'", key);
-    return 0;
-}
+using StreamRecord = Target;
+static constexpr StreamLine<Target> lines[] = {
+    STATE(target_state),
+};
 
 constinit const UnitVTable target_vtable = {
     .object_size = sizeof(Target),
@@ -83,8 +75,8 @@ constinit const UnitVTable target_vtable = {
     .dump = target_dump,
     .start = target_start,
     .stop = target_stop,
-    .serialize = target_serialize,
-    .deserialize_item = target_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Target>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return target_state_to_string(as<Target>(u)->state); },
     .status_message_formats = {.finished_start_job = {"Reached target %s."},

@@ -9,6 +9,7 @@
 #include "core/jobs/job-life.h"
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/kept-lines.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
 #include "core/units/unit-starting.h"
@@ -258,31 +259,17 @@ static void timer_catchup(Unit *u) {
         timer_trigger_notify(u, triggered);
 }
 
-static int timer_serialize(Unit *u, FILE *f, FDSet *) {
-    const Timer *t = as<Timer>(u);
-    (void) serialize_item(f, "state", timer_state_to_string(t->state));
-    (void) serialize_item(f, "result", timer_result_to_string(t->result));
-    if (dual_timestamp_is_set(&t->last_trigger))
-        (void) serialize_usec(f, "last-trigger-realtime", t->last_trigger.realtime);
-    if (t->last_trigger.monotonic > 0)
-        (void) serialize_usec(f, "last-trigger-monotonic", t->last_trigger.monotonic);
-    return 0;
-}
-
-static int timer_deserialize_item(Unit *u, const char *key, const char *value, FDSet *) {
-    Timer *t = as<Timer>(u);
-    if (streq(key, "state"))
-        read_state(value, &t->deserialized_state, timer_state_from_string);
-    else if (streq(key, "result"))
-        read_result(u, value, &t->result, timer_result_from_string);
-    else if (streq(key, "last-trigger-realtime"))
-        (void) deserialize_usec(value, &t->last_trigger.realtime);
-    else if (streq(key, "last-trigger-monotonic"))
-        (void) deserialize_usec(value, &t->last_trigger.monotonic);
-    else
-        log_unit_debug(u, "Unknown serialization key: %s", key);
-    return 0;
-}
+using StreamRecord = Timer;
+static constexpr StreamLine<Timer> lines[] = {
+    STATE(timer_state),
+    RESULT("result", result, timer_result),
+    LINE("last-trigger-realtime",
+         dual_timestamp_is_set(&r.last_trigger) ? serialize_usec(f, key, r.last_trigger.realtime) : 0,
+         deserialize_usec(value, &r.last_trigger.realtime)),
+    LINE("last-trigger-monotonic",
+         r.last_trigger.monotonic > 0 ? serialize_usec(f, key, r.last_trigger.monotonic) : 0,
+         deserialize_usec(value, &r.last_trigger.monotonic)),
+};
 
 static void timer_dump(Unit *u, FILE *f, const char *prefix) {
     const Timer *t = as<Timer>(u);
@@ -424,8 +411,8 @@ constinit const UnitVTable timer_vtable = {
     .stop = timer_stop,
     .clean = timer_clean,
     .can_clean = timer_can_clean,
-    .serialize = timer_serialize,
-    .deserialize_item = timer_deserialize_item,
+    .serialize = write_kept<lines>,
+    .deserialize_item = read_kept<lines>,
     .active_state = [](Unit *u) { return states.active_state(as<Timer>(u)->state); },
     .sub_state_to_string = [](Unit *u) { return timer_state_to_string(as<Timer>(u)->state); },
     .reset_failed = timer_reset_failed,
