@@ -35,7 +35,7 @@ static unsigned n_closers;
 
 static int close_leftovers(void *) {
     for (size_t i = 0; i < n_leftovers; i++)
-        (void) close(leftovers[i]);
+        close_without_lingering(leftovers[i]);
     return 0;
 }
 

@@ -4,45 +4,63 @@
 #include "basic/io/transfer-loops.h"
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"
+#include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
 #include "basic/process/process-identity.h"
 #include "basic/time/time-values.h"
 #include "fundamental/check.h"
 
-#include <algorithm>
 #include <fcntl.h>
 #include <limits.h>
 #include <linux/close_range.h>
 #include <poll.h>
 #include <sched.h>
 #include <signal.h>
-#include <stddef.h>
+#include <stdlib.h>
 #include <string.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 namespace {
 struct Errand {
-    void (*work)(const void *data); // none: closes descriptors
-    char data[PIPE_BUF - sizeof(void *)];
+    void (*work)(const void *data); // none: closes the descriptor
+    union {
+        int fd;
+        char data[4096];
+    };
 };
 } // namespace
 static constexpr size_t HEAD = offsetof(Errand, data);
-static constexpr int QUEUE_SIZE = 1024 * 1024; // a page for each errand
+static constexpr size_t QUEUE_SIZE = 16 * 1024 * 1024; // a closing takes less than a kilobyte
 static constexpr usec_t PATIENCE = USEC_PER_MSEC, LAST_PATIENCE = USEC_PER_SEC;
 
 // Both ends are open in all processes here, so only the helper closes the one that it reads from, once nobody
 // will come back to it: its number could be another file's by then.
 static int queue[2] = {-EBADF, -EBADF};
-static pid_t helper;
+static pid_t caller, helper;
 
 // ---- In the helper ----
+
+void close_without_lingering(int fd) {
+    const itimerval soon = {{0, 1000}, {0, 1000}}, never = {};
+    sigset_t alarm;
+    sigemptyset(&alarm);
+    sigaddset(&alarm, SIGALRM);
+    (void) signal(SIGALRM, [](int) {}); // any signal ends the wait, and the kernel goes on by itself
+    (void) sigprocmask(SIG_UNBLOCK, &alarm, nullptr);
+    (void) setitimer(ITIMER_REAL, &soon, nullptr);
+    (void) close(fd);
+    (void) setitimer(ITIMER_REAL, &never, nullptr);
+}
 
 static int do_errands(void *) {
     reset_cached_pid();
     Errand errand;
-    for (ssize_t n; (n = read(queue[0], &errand, sizeof errand)) >= static_cast<ssize_t>(HEAD);) {
+    for (usec_t begin; begin = now(CLOCK_MONOTONIC), read(queue[0], &errand, sizeof errand) > 0;) {
         if (errand.work) {
             // Anything opened from here on must not get a number in the caller's table, nor lose it there.
             if (close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_UNSHARE) < 0)
@@ -51,16 +69,19 @@ static int do_errands(void *) {
             errand.work(errand.data);
             return 0;
         }
-        const usec_t begin = now(CLOCK_MONOTONIC);
-        for (size_t i = 0; i < (static_cast<size_t>(n) - HEAD) / sizeof(int); i++) {
-            int fd;
-            memcpy(&fd, errand.data + i * sizeof fd, sizeof fd);
-            (void) close(fd);
-        }
+        close_without_lingering(errand.fd);
         if (now(CLOCK_MONOTONIC) - begin > PATIENCE) // another one is at it, and the queue may be gone
             return 0;
     }
     return 0;
+}
+
+static bool has_workers() {
+    siginfo_t ended;
+    while (ended.si_pid = 0, waitid(P_ALL, 0, &ended, WEXITED | WNOHANG) >= 0)
+        if (ended.si_pid == 0)
+            return true;
+    return false;
 }
 
 // An errand may never end. Whatever waits behind it gets a worker of its own after a moment.
@@ -73,29 +94,27 @@ static int help(void *) {
     (void) sigprocmask(SIG_SETMASK, &all, nullptr);
     log_set_target(LOG_TARGET_NULL); // the numbers of its connections may be anything's by now
 
-    siginfo_t ended;
-    for (int r; (r = fd_wait_for_event(queue[0], POLLIN, USEC_INFINITY)) > 0 && r & POLLIN;) {
+    char byte;
+    while (fd_wait_for_event(queue[0], POLLIN, USEC_INFINITY) > 0 &&
+           recv(queue[0], &byte, 1, MSG_PEEK | MSG_DONTWAIT) != 0) {
         const pid_t worker = clone_with_nested_stack(do_errands, CLONE_FILES | SIGCHLD, nullptr);
         (void) wait_for_terminate_with_timeout(worker < 0 ? INT_MAX : worker, PATIENCE);
-        while (ended.si_pid = 0, waitid(P_ALL, 0, &ended, WEXITED | WNOHANG) >= 0 && ended.si_pid > 0)
-            ;
+        (void) has_workers();
     }
-    const usec_t end = now(CLOCK_MONOTONIC) + 100 * PATIENCE;
-    while (ended.si_pid = 0, waitid(P_ALL, 0, &ended, WEXITED | WNOHANG) >= 0 && now(CLOCK_MONOTONIC) < end)
-        if (ended.si_pid == 0)
-            (void) usleep(1000);
     (void) close(queue[0]);
-    return 0;
+    return has_workers();
 }
 
 // ---- In the caller ----
 
 // One that doesn't keep up does what it has, and ends.
 static int start_helper() {
-    safe_close(queue[1]);
-    if (pipe2(queue, O_CLOEXEC | O_NONBLOCK | O_DIRECT) < 0)
+    if (caller == getpid_cached())
+        safe_close(queue[1]);
+    caller = getpid_cached();
+    if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, queue) < 0)
         return -errno;
-    (void) fcntl(queue[1], F_SETPIPE_SZ, QUEUE_SIZE);
+    (void) fd_set_sndbuf(queue[1], QUEUE_SIZE, true);
     helper = clone_with_nested_stack(help, CLONE_FILES | SIGCHLD, nullptr);
     if (helper < 0)
         safe_close_pair(queue);
@@ -104,7 +123,7 @@ static int start_helper() {
 
 static void hand_over(const Errand &errand, size_t size) {
     const KeepErrno keep;
-    const auto add = [&] { return write(queue[1], &errand, HEAD + size) >= 0; };
+    const auto add = [&] { return send(queue[1], &errand, HEAD + size, MSG_NOSIGNAL) >= 0; };
     if (!(is_running_child(helper) && add()) && !(start_helper() >= 0 && add()))
         log_warning("No process can be had for work in the background, leaving it undone.");
 }
@@ -117,24 +136,46 @@ void run_errand(void (*work)(const void *data), const void *data, size_t size) {
     hand_over(errand, size);
 }
 
-void asynchronous_close_many(const int *fds, size_t n) {
+int asynchronous_close(int fd) {
     Errand errand;
     errand.work = nullptr;
-    for (size_t part; n > 0; fds += part, n -= part) {
-        part = std::min(n, sizeof errand.data / sizeof *fds);
-        memcpy(errand.data, fds, part * sizeof *fds);
-        hand_over(errand, part * sizeof *fds);
-    }
-}
-
-int asynchronous_close(int fd) {
-    asynchronous_close_many(&fd, fd >= 0);
+    errand.fd = fd;
+    if (fd >= 0)
+        hand_over(errand, sizeof errand.fd);
     return -EBADF;
 }
 
+// One errand each, so that none stays open behind another one that doesn't end.
+void asynchronous_close_many(const int *fds, size_t n) {
+    for (size_t i = 0; i < n; i++)
+        asynchronous_close(fds[i]);
+}
+
+// Waits until nobody else uses the old table any more.
+static int empty_table(void *gate) {
+    char byte;
+    return read(*static_cast<int *>(gate), &byte, 1) == 1 && close_range(0, ~0u, 0) < 0;
+}
+
+// Whoever hangs in a close() would keep all ports and connections open, though another program has taken the
+// caller's place. So the caller goes on with a table of its own.
+static void leave_table() {
+    OwnedFdPair gate;
+    if (pipe2(gate.fds, O_CLOEXEC) >= 0 &&
+        clone_with_nested_stack(empty_table, CLONE_FILES | SIGCHLD, gate.fds) > 0 &&
+        unshare(CLONE_FILES) >= 0)
+        (void) !write(gate[1], "", 1);
+}
+
 void end_errands() {
+    if (!is_running_child(helper) || caller != getpid_cached())
+        return;
     queue[1] = safe_close(queue[1]);
-    if (is_running_child(helper))
-        (void) wait_for_terminate_with_timeout(helper, LAST_PATIENCE);
+    const OwnedFd end(static_cast<int>(syscall(SYS_pidfd_open, helper, 0)));
+    (void) fd_wait_for_event(end.get(), POLLIN, LAST_PATIENCE);
+    siginfo_t status = {};
+    if (waitid(P_PID, static_cast<id_t>(helper), &status, WEXITED | WNOHANG) < 0 || status.si_pid == 0 ||
+        status.si_status != EXIT_SUCCESS)
+        leave_table();
     helper = 0;
 }

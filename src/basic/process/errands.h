@@ -1,7 +1,7 @@
 #pragma once
 // Work that takes as long as others choose. A lasting helper process does it, which shares the descriptors of
-// the caller: closing what strangers sent (a connection that lingers, a file whose file system doesn't
-// answer), removing what they made any number of.
+// the caller: closing what strangers sent (a file whose file system doesn't answer), removing what they made
+// any number of.
 #include "fundamental/api.h"
 
 #include <stddef.h>
@@ -12,6 +12,10 @@ CV_API_BEGIN
 void run_errand(void (*work)(const void *data), const void *data, size_t size);
 int asynchronous_close(int fd); // always -EBADF, to store in the closed variable
 void asynchronous_close_many(const int *fds, size_t n);
-// Before another program takes the caller's place. Waits for a moment until all errands are under way.
+// Before another program takes the caller's place: what is under way goes on, but without descriptors of the
+// caller.
 void end_errands(void);
+
+// For helper processes, as it uses their alarm clock: doesn't wait for connections that linger.
+void close_without_lingering(int fd);
 CV_API_END

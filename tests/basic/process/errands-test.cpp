@@ -1,6 +1,9 @@
 #include "basic/process/errands.h"
 
+#include "basic/io/descriptor.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/lingering-connection.h"
+#include "tests/support/silent-file.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -11,7 +14,7 @@ TEST(Errands, AreDoneBesideOthersThatNeverEnd) {
     run_in_child([&] {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
-        run_errand([](const void *) { sleep(1); }, "", 1);
+        run_errand([](const void *) { usleep(200000); }, "", 1);
         errno = ELOOP;
         EXPECT_EQ(asynchronous_close(-1), -EBADF);
         EXPECT_EQ(asynchronous_close(ends[1]), -EBADF);
@@ -44,5 +47,27 @@ TEST(Errands, SurviveTheirHelper) {
         }
         end_errands();
         EXPECT_LT(waitpid(-1, nullptr, __WALL), 0);
+    });
+}
+
+// Another program takes the caller's place, and its ports must be free once that closes them.
+TEST(Errands, KeepNothingOfACallerThatEndsThem) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
+        LingeringConnection connection;
+        SilentFile file("/run/silent");
+        if (!connection.fd || !file.fd)
+            GTEST_SKIP() << "no loopback network, or no file systems in user space";
+        OwnedFdPair ends;
+        ASSERT_EQ(pipe2(ends.fds, O_CLOEXEC), 0);
+        alarm(10);
+        const int slow[] = {file.fd.release(), connection.fd.release()};
+        asynchronous_close_many(slow, 2);
+        end_errands();
+        for (const int fd : slow)
+            EXPECT_LT(fcntl(fd, F_GETFD), 0);
+        ASSERT_EQ(unshare(CLONE_FILES), 0); // as execve() does
+        ends.close(1);
+        char byte;
+        EXPECT_EQ(read(ends[0], &byte, 1), 0);
     });
 }
