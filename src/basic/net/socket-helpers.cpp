@@ -6,6 +6,7 @@
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
+#include "basic/process/errands.h"
 #include "basic/text/paths.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
@@ -184,9 +185,10 @@ int flush_accept(int fd) {
         if (turns >= 1024)
             return log_debug_errno(synthetic_errno(EBUSY),
                                    "Failed to flush connections within 1024 iterations.");
-        const OwnedFd connection(accept4(fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
-        if (!connection && !accept_again(errno))
+        const int connection = accept4(fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        if (connection < 0 && !accept_again(errno))
             return errno == EAGAIN ? 0 : -errno;
+        asynchronous_close(connection); // descriptors may wait in there
     }
 }
 

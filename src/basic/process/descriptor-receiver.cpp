@@ -21,7 +21,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-static constexpr usec_t PATIENCE = 100 * USEC_PER_MSEC;
+static constexpr usec_t PATIENCE = 250 * USEC_PER_MSEC;
 static constexpr size_t OPEN_MAX = 4096;
 static constexpr unsigned CLOSERS_MAX = 32;
 

@@ -9,6 +9,8 @@
 #include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
+#include "basic/process/descriptor-receiver.h"
+#include "basic/process/errands.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
@@ -31,6 +33,7 @@
 #include <fcntl.h>
 #include <mqueue.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sched.h>
 #include <sys/epoll.h>
 #include <sys/stat.h>
@@ -379,6 +382,12 @@ static void remove_file(const SocketPort *p) {
         remove_name(path);
 }
 
+// Connections that nobody has taken end with the port, and so do descriptors that wait in them. A port with a
+// file is free for the next one at once.
+static int close_port(const SocketPort *p) {
+    return p->type == SOCKET_SOCKET && file_of(p) ? asynchronous_close(p->fd) : safe_close(p->fd);
+}
+
 void socket_close_fds(Socket *s) {
     for (SocketPort *p : ports_of(s)) {
         const bool was_open = p->fd >= 0;
@@ -386,7 +395,7 @@ void socket_close_fds(Socket *s) {
         // The next start takes it only from the manager itself.
         if (was_open && p->type == SOCKET_FIFO && fchown(p->fd, getuid(), getgid()) < 0)
             log_unit_warning_errno(&s->meta, errno, "Failed to take FIFO %s back, ignoring: %m", p->path);
-        p->fd = safe_close(p->fd);
+        p->fd = close_port(p);
         close_many_and_free(p->auxiliary_fds, p->n_auxiliary_fds);
         p->auxiliary_fds = nullptr;
         p->n_auxiliary_fds = 0;
@@ -443,12 +452,24 @@ void socket_unwatch_fds(Socket *s) {
     }
 }
 
+// Anybody may have sent descriptors along.
+static void flush_datagrams(int fd) {
+    int *none;
+    size_t n;
+    for (int i = 0; i < 1024 && fd_wait_for_event(fd, POLLIN, 0) > 0; i++)
+        (void) receive_descriptors(fd, false, &none, &n);
+}
+
 void socket_flush_ports(Socket *s) {
     for (const SocketPort *p : ports_of(s)) {
         if (p->fd < 0)
             continue;
-        (void) flush_accept(p->fd);
-        (void) flush_fd(p->fd);
+        if (flush_accept(p->fd) >= 0)
+            continue;
+        if (p->type == SOCKET_SOCKET && p->address.sockaddr.sa.sa_family == AF_UNIX)
+            flush_datagrams(p->fd);
+        else
+            (void) flush_fd(p->fd);
     }
 }
 

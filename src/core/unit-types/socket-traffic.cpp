@@ -7,6 +7,7 @@
 #include "basic/net/ip-address.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
+#include "basic/process/errands.h"
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-names.h"
 #include "core/control-groups/bpf-firewall.h"
@@ -366,7 +367,7 @@ static Outcome start_instance(Socket *s, OwnedFd &connection) {
     return DONE;
 }
 
-static void enter_running(Socket *s, OwnedFd connection) {
+static void enter_running(Socket *s, OwnedFd &connection) {
     Unit *u = &s->meta;
     const bool connected = static_cast<bool>(connection);
     if (unit_stop_pending(u)) {
@@ -417,7 +418,8 @@ int socket_dispatch_io(cv_event_source *, int fd, uint32_t revents, void *port) 
         connection.reset(cfd);
         socket_apply_socket_options(s, p, cfd);
     }
-    enter_running(s, static_cast<OwnedFd &&>(connection));
+    enter_running(s, connection);
+    asynchronous_close(connection.release()); // a refused one, in which descriptors may wait
     return 0;
 }
 
