@@ -86,6 +86,7 @@ private:
     int check_transition(const Place &from, const Place &to);
     bool is_led() const { return static_cast<bool>(leader.fd); }
     int check_way(const Place &folder);
+    bool is_leaders() const;
     int check_end_of_leading();
     int go_back_towards(OwnedString &target);
     int waits_for_mount(const Place &child) const;
@@ -185,14 +186,17 @@ int Walk::check_way(const Place &folder) {
                : log_unsafe_transition(leader.fd.get(), folder.fd.get(), asked, flags);
 }
 
-// Somebody else's link leads to what is his. That must lie where files are kept: what the kernel shows as a
-// file, without room for any, does more for root than for him.
-int Walk::check_end_of_leading() {
+// That must lie where files are kept: what the kernel shows as a file, without room for any, does more for
+// root than for him, and the links of his processes lead anywhere.
+bool Walk::is_leaders() const {
     struct statfs room;
     return here.status.st_uid == leader.status.st_uid && fstatfs(here.fd.get(), &room) >= 0 &&
-                   room.f_blocks > 0
-               ? 0
-               : log_unsafe_transition(leader.fd.get(), here.fd.get(), asked, flags);
+           room.f_blocks > 0;
+}
+
+// Somebody else's link leads to what is his.
+int Walk::check_end_of_leading() {
+    return is_leaders() ? 0 : log_unsafe_transition(leader.fd.get(), here.fd.get(), asked, flags);
 }
 
 // A walk that ends with ".." or a link to "." stands in the result, and the caller wants what holds it.
@@ -340,7 +344,7 @@ int Walk::follow(const Place &link) {
 int Walk::note_leader(const Place &link) {
     if (is_ours(link.status.st_uid)) {
         // In his own folder, root's link leads on by itself. Elsewhere he could choose among all of them.
-        if (is_led() && strlen(rest) <= own_rest && here.status.st_uid == leader.status.st_uid)
+        if (is_led() && strlen(rest) <= own_rest && is_leaders())
             leader.fd.reset();
         return 0;
     }

@@ -13,8 +13,10 @@
 #include <atomic>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/mount.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -250,10 +252,19 @@ TEST_F(SafeLookup, LinksOfOthersLeadToWhatIsTheirs) {
     plant("his/to-closed", "../roots/closed/his");
     plant("his/to-link", "../roots/link");
     plant("his/through-root", "by-root/secret");
-    for (const char *path :
-         {"his/out/secret", "his/out", "his/out-again/secret", "his/shadow", "his/missing", "his/process",
-          "his/kernels", "his/deeper", "his/to-closed", "his/to-link", "his/through-root"})
+    const pid_t his_process = fork(); // whose links belong to root
+    if (his_process == 0) {
+        (void) !(chdir("/etc") == 0 && setresuid(1000, 1000, 1000) == 0 && raise(SIGSTOP));
+        _exit(0);
+    }
+    waitpid(his_process, nullptr, WUNTRACED);
+    plant("his/folder", "/proc/" + std::to_string(his_process) + "/cwd");
+    for (const char *path : {"his/out/secret", "his/out", "his/out-again/secret", "his/shadow", "his/missing",
+                             "his/process", "his/kernels", "his/deeper", "his/to-closed", "his/to-link",
+                             "his/through-root", "his/folder/passwd"})
         EXPECT_EQ(finds(path), -ENOLINK) << path;
+    kill(his_process, SIGKILL);
+    waitpid(his_process, nullptr, 0);
 
     const auto make = [&](const std::string &path) {
         return OwnedFd(open_among_others(folder.path(path).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
