@@ -6,6 +6,7 @@
 #include "libcorvane/cv-journal/journal-appending.h"
 #include "shared/journal-files/file-archiving.h"
 #include "shared/journal-files/file-verification.h"
+#include "shared/journal/entry-output.h"
 
 #include <array>
 #include <benchmark/benchmark.h>
@@ -47,6 +48,11 @@ std::array<std::string, n_fields> entry(int i) {
 void must(bool good) {
     if (!good)
         abort();
+}
+
+FILE *nowhere() {
+    static FILE *const f = fopen("/dev/null", "we");
+    return f;
 }
 
 class Journal {
@@ -95,6 +101,16 @@ public:
         read_message();
     }
 
+    int to_json() {
+        int n = 0;
+        dual_timestamp time = {};
+        cv_id128_t boot = {};
+        for (must(cv_journal_seek_head(reader()) >= 0); cv_journal_next(reader()) > 0; n++)
+            must(show_journal_entry(nowhere(), reader(), OUTPUT_JSON, 0, {}, nullptr, nullptr, nullptr, &time,
+                                    &boot) >= 0);
+        return n;
+    }
+
     void verify() { must(journal_file_verify(file_.get(), nullptr, nullptr, nullptr, nullptr, false) >= 0); }
 
 private:
@@ -121,10 +137,11 @@ public:
 
     explicit Sqlite(const std::string &path) {
         must(sqlite3_open((path + ".db").c_str(), &db_) == SQLITE_OK);
-        std::string columns, places;
+        std::string columns, places, members = "'time', time";
         for (const char *field : names) {
             columns += std::string(", ") + field;
             places += ", ?";
+            members += std::string(", '") + field + "', " + field;
         }
         run("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;"
             "CREATE TABLE log (id INTEGER PRIMARY KEY, time INTEGER" +
@@ -135,12 +152,13 @@ public:
         insert_ = prepare("INSERT INTO log VALUES (NULL, ?" + places + ")");
         search_ = prepare("SELECT MESSAGE FROM log WHERE _UNIT = ? AND PRIORITY = ? ORDER BY id");
         read_ = prepare("SELECT MESSAGE FROM log ORDER BY id");
+        json_ = prepare("SELECT json_object(" + members + ") FROM log ORDER BY id");
         seek_ = prepare("SELECT MESSAGE FROM log WHERE time >= ? ORDER BY time LIMIT 1");
         verify_ = prepare("PRAGMA integrity_check");
     }
     Sqlite(const Sqlite &) = delete;
     ~Sqlite() {
-        for (sqlite3_stmt *statement : {insert_, search_, read_, seek_, verify_})
+        for (sqlite3_stmt *statement : {insert_, search_, read_, json_, seek_, verify_})
             sqlite3_finalize(statement);
         sqlite3_close(db_);
     }
@@ -164,6 +182,13 @@ public:
         return rows(search_);
     }
     int read() { return rows(read_); }
+    int to_json() {
+        int n = 0;
+        for (; sqlite3_step(json_) == SQLITE_ROW; n++)
+            fprintf(nowhere(), "%s\n", reinterpret_cast<const char *>(sqlite3_column_text(json_, 0)));
+        sqlite3_reset(json_);
+        return n;
+    }
     void seek(usec_t time) {
         sqlite3_bind_int64(seek_, 1, static_cast<int64_t>(time));
         must(rows(seek_) == 1);
@@ -191,7 +216,7 @@ private:
     }
 
     sqlite3 *db_ = nullptr;
-    sqlite3_stmt *insert_, *search_, *read_, *seek_, *verify_;
+    sqlite3_stmt *insert_, *search_, *read_, *json_, *seek_, *verify_;
 };
 
 std::string folder;
@@ -240,6 +265,7 @@ template <typename Log> void add_all() {
         return 1;
     });
     add<Log>("read in order", [](Log &log, int) { return log.read(); });
+    add<Log>("write as JSON", [](Log &log, int) { return log.to_json(); });
     add<Log>("verify", [](Log &log, int) {
         log.verify();
         return n_entries;

@@ -15,6 +15,7 @@ public:
         return 0;
     }
     [[nodiscard]] int add(const char *from) { return add(from, strlen(from)); }
+    const char *text() const { return text_.get(); } // not ended yet
     size_t length() const { return length_; }
 
     // Hands the text over; NULL when memory is short.

@@ -160,22 +160,18 @@ static int map_object(JournalFile *f, ObjectType type, uint64_t offset, Object *
                journal_object_type_to_string(type), offset);
     const auto category = static_cast<MMapCacheCategory>(type < _OBJECT_TYPE_MAX ? type : 0);
     void *p;
-    size_t room;
-    if (offset + sizeof(ObjectHeader) > static_cast<uint64_t>(f->last_stat.st_size))
-        TRY(journal_file_move_to(f, category, false, offset, sizeof(ObjectHeader), &p));
-    TRY(mmap_cache_fd_get_with_room(f->cache_fd, category, offset, sizeof(ObjectHeader), &f->last_stat, &p,
-                                    &room));
-    const Object *o = static_cast<Object *>(p);
-    const uint64_t size = o->object.size;
-    if (size > room || offset + size > static_cast<uint64_t>(f->last_stat.st_size)) {
-        TRY(check_object_header(f, o, type, offset));
-        TRY(journal_file_move_to(f, category, false, offset, o->object.size, &p));
+    TRY(journal_file_move_to(f, category, false, offset, sizeof(ObjectHeader), &p));
+    auto *o = static_cast<Object *>(p);
+    TRY(check_object_header(f, o, type, offset));
+    if (const uint64_t size = o->object.size;
+        size > mmap_cache_fd_room(f->cache_fd, category, offset, &f->last_stat)) {
+        TRY(journal_file_move_to(f, category, false, offset, size, &p));
         o = static_cast<Object *>(p);
+        TRY(check_object_header(f, o, type, offset)); // a stranger may write to it meanwhile
     }
-    TRY(check_object_header(f, o, type, offset)); // a stranger may write to it meanwhile
     TRY(journal_file_check_object(f, offset, o));
     if (ret)
-        *ret = static_cast<Object *>(p);
+        *ret = o;
     return 0;
 }
 

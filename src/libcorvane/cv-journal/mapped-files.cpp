@@ -352,16 +352,10 @@ int mmap_cache_fd_get(MMapFileDescriptor *f, MMapCacheCategory category, bool ke
     return 0;
 }
 
-int mmap_cache_fd_get_with_room(MMapFileDescriptor *f, MMapCacheCategory category, uint64_t offset,
-                                size_t size, const struct stat *status, void **ret, size_t *ret_room) {
+uint64_t mmap_cache_fd_room(const MMapFileDescriptor *f, MMapCacheCategory category, uint64_t offset,
+                            const struct stat *status) {
     const Window *w = f->cache->windows_by_category[category];
-    if (!w || !w->covers(f, offset, size) || f->has_failed()) {
-        TRY(mmap_cache_fd_get(f, category, false, offset, size, status, ret));
-        w = f->cache->windows_by_category[category];
-    }
-    *ret = w->at(offset);
-    *ret_room = w->size - (offset - w->offset);
-    return 0;
+    return std::min(w->offset + w->size, static_cast<uint64_t>(status->st_size)) - offset;
 }
 
 int mmap_cache_fd_pin(MMapFileDescriptor *f, MMapCacheCategory category, void *address, size_t size) {

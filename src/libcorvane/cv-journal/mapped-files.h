@@ -36,11 +36,13 @@ MMapCache *mmap_cache_fd_cache(MMapFileDescriptor *f);
 // The status is the file's as last seen, beyond whose size nothing is mapped: -EADDRNOTAVAIL.
 int mmap_cache_fd_get(MMapFileDescriptor *f, MMapCacheCategory category, bool keep_always, uint64_t offset,
                       size_t size, const struct stat *status, void **ret);
-int mmap_cache_fd_get_with_room(MMapFileDescriptor *f, MMapCacheCategory category, uint64_t offset,
-                                size_t size, const struct stat *status, void **ret, size_t *ret_room);
 // Keeps what the category gave out until the next pin. 0: it stays in any case.
 int mmap_cache_fd_pin(MMapFileDescriptor *f, MMapCacheCategory category, void *address, size_t size);
 bool mmap_cache_fd_got_sigbus(MMapFileDescriptor *f);
 CV_API_END
+
+// How much more than was asked for is there behind the offset that the category gave out last.
+uint64_t mmap_cache_fd_room(const MMapFileDescriptor *f, MMapCacheCategory category, uint64_t offset,
+                            const struct stat *status);
 
 using OwnedMMapCache = Owned<MMapCache, mmap_cache_unref>;
