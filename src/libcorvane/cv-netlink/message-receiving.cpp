@@ -125,6 +125,8 @@ static int error_at_end(const nlmsghdr *done) {
 static int place_part(cv_netlink *nl, OwnedNetlinkMessage m) {
     void *key = serial_key(m->header->nlmsg_seq);
     auto *last = hashmap_get<cv_netlink_message>(nl->partial_by_serial, key);
+    if (last) // what one part says of the whole list
+        last->next->header->nlmsg_flags |= m->header->nlmsg_flags & NLM_F_DUMP_INTR;
     if (m->header->nlmsg_type == NLMSG_DONE) {
         const int error = error_at_end(m->header);
         if (last) {

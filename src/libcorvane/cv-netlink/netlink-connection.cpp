@@ -22,6 +22,7 @@
 #include <linux/filter.h>
 
 constexpr usec_t DEFAULT_TIMEOUT = 25 * USEC_PER_SEC;
+constexpr int READINGS_MAX = 5; // of a list that changes
 
 static int set_option(int fd, int option, int value) {
     return setsockopt(fd, SOL_NETLINK, option, &value, sizeof value) < 0 ? -errno : 0;
@@ -179,11 +180,21 @@ void netlink_seal_message(cv_netlink *nl, cv_netlink_message *m) {
     message_seal(m);
 }
 
+// The kernel gives up replies that find no room in the socket, so what waits there moves into the queue
+// first.
+static int make_room_for_reply(cv_netlink *nl) {
+    for (unsigned n = 0; n < NETLINK_RQUEUE_MAX && TRY(fd_wait_for_event(nl->fd, POLLIN, 0)) > 0; n++)
+        if (const int r = socket_read_message(nl); r < 0 && r != -ENOBUFS)
+            return r;
+    return 0;
+}
+
 int cv_netlink_send(cv_netlink *nl, cv_netlink_message *m, uint32_t *ret_serial) {
     check_return(nl, -EINVAL);
     check_return(!netlink_pid_changed(nl), -ECHILD);
     check_return(m, -EINVAL);
     check_return(!m->sealed, -EPERM);
+    TRY(make_room_for_reply(nl));
     netlink_seal_message(nl, m);
     sockaddr_nl kernel = {};
     kernel.nl_family = AF_NETLINK;
@@ -207,6 +218,7 @@ int cv_netlink_sendv(cv_netlink *nl, cv_netlink_message **messages, size_t count
         parts[i] = {messages[i]->header, messages[i]->header->nlmsg_len};
         serials[i] = messages[i]->header->nlmsg_seq;
     }
+    TRY(make_room_for_reply(nl));
     const ssize_t written = writev(nl->fd, parts.get(), static_cast<int>(count));
     if (written < 0)
         return -errno;
@@ -250,16 +262,21 @@ int cv_netlink_read(cv_netlink *nl, uint32_t serial, uint64_t timeout_usec, cv_n
     check_return(nl, -EINVAL);
     check_return(!netlink_pid_changed(nl), -ECHILD);
     const usec_t deadline = timespan_to_timestamp(timeout_usec);
+    bool has_lost = false;
     OwnedNetlinkMessage m;
     for (;;) {
         m.reset(hashmap_remove<cv_netlink_message>(nl->received_by_serial, serial_key(serial)));
         if (m)
             break;
-        if (TRY(socket_read_message(nl)) > 0)
+        const int r = socket_read_message(nl);
+        if (r == -ENOBUFS) // the reply may have found room all the same, or else it never comes
+            has_lost = true;
+        else if (TRY(r) > 0)
             continue;
         const usec_t present = now(CLOCK_MONOTONIC);
-        if (present >= deadline || TRY(netlink_poll(nl, true, usec_sub(deadline, present))) == 0)
-            return -ETIMEDOUT;
+        if (present >= deadline ||
+            TRY(netlink_poll(nl, true, has_lost ? 0 : usec_sub(deadline, present))) == 0)
+            return has_lost ? -ENOBUFS : -ETIMEDOUT;
     }
     cv_netlink_message_unref(set_remove<cv_netlink_message>(nl->received, m.get()));
 
@@ -280,7 +297,16 @@ int cv_netlink_read(cv_netlink *nl, uint32_t serial, uint64_t timeout_usec, cv_n
 }
 
 int cv_netlink_call(cv_netlink *nl, cv_netlink_message *m, uint64_t timeout_usec, cv_netlink_message **ret) {
-    uint32_t serial;
-    TRY(cv_netlink_send(nl, m, &serial));
-    return cv_netlink_read(nl, serial, timeout_usec, ret);
+    for (int n = 1;; n++) {
+        uint32_t serial;
+        TRY(cv_netlink_send(nl, m, &serial));
+        OwnedNetlinkMessage reply;
+        const int r = TRY(cv_netlink_read(nl, serial, timeout_usec, Out(reply)));
+        if (!reply || !(reply->header->nlmsg_flags & NLM_F_DUMP_INTR) || n == READINGS_MAX) {
+            if (ret)
+                *ret = reply.release();
+            return r;
+        }
+        m->sealed = false; // the list changed while it was read, and may lack something
+    }
 }

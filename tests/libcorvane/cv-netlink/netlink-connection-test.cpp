@@ -1,5 +1,6 @@
 #include "libcorvane/cv-netlink/netlink-connection.h"
 
+#include "basic/net/socket-helpers.h"
 #include "basic/time/time-values.h"
 #include "libcorvane/cv-event/event-loop.h"
 #include "libcorvane/cv-netlink/generic-netlink.h"
@@ -14,6 +15,8 @@
 #include <gtest/gtest.h>
 #include <net/if.h>
 #include <string>
+#include <thread>
+#include <unistd.h>
 
 #include <linux/genetlink.h>
 #include <linux/if_link.h>
@@ -56,6 +59,16 @@ int add_bridge(cv_netlink *nl, const char *name) {
     EXPECT_EQ(cv_netlink_message_append_string(m.get(), IFLA_IFNAME, name), 0);
     EXPECT_EQ(cv_netlink_message_open_container(m.get(), IFLA_LINKINFO), 0);
     EXPECT_EQ(cv_netlink_message_append_string(m.get(), IFLA_INFO_KIND, "bridge"), 0);
+    return cv_netlink_call(nl, m.get(), 0, nullptr);
+}
+
+// Of the loopback interface: such are made and removed quickly, unlike interfaces.
+int add_address(cv_netlink *nl, unsigned i) {
+    OwnedNetlinkMessage m;
+    EXPECT_EQ(cv_rtnl_message_new_addr(nl, Out(m), RTM_NEWADDR, 1, AF_INET), 0);
+    EXPECT_EQ(cv_rtnl_message_addr_set_prefixlen(m.get(), 32), 0);
+    const in_addr address = {htobe32(0x7f010000 + i)};
+    EXPECT_EQ(cv_netlink_message_append_in_addr(m.get(), IFA_LOCAL, &address), 0);
     return cv_netlink_call(nl, m.get(), 0, nullptr);
 }
 
@@ -123,6 +136,49 @@ TEST(NetlinkConnection, AsksTheKernel) {
             EXPECT_EQ(cv_netlink_call(nl.get(), m.get(), 0, Out(nothing)), -ENODEV);
         }
         EXPECT_EQ(open_descriptors(), before);
+    });
+}
+
+// News that nobody takes fill the socket, and the kernel drops what finds no room.
+TEST(NetlinkConnection, GetsRepliesAlsoWhenItHasFallenBehind) {
+    run_isolated(own_network, [] {
+        OwnedNetlink nl = route_connection(), other = route_connection();
+        Heard heard;
+        ASSERT_EQ(
+            cv_netlink_add_match(nl.get(), nullptr, RTM_NEWADDR, note_message, nullptr, &heard, nullptr), 0);
+        ASSERT_GE(fd_set_rcvbuf(nl->fd, 4096, false), 0);
+        for (unsigned i = 0; i < 100; i++)
+            ASSERT_EQ(add_address(other.get(), i), 1);
+        for (int i = 0; i < 2; i++) {
+            OwnedNetlinkMessage reply;
+            EXPECT_EQ(cv_netlink_call(nl.get(), question(nl.get(), 1).get(), 2 * USEC_PER_SEC, Out(reply)),
+                      1);
+        }
+        EXPECT_GT(process_all(nl.get()), 0);
+        EXPECT_NE(heard.events, "");
+    });
+}
+
+// The kernel marks lists that changed while it wrote them.
+TEST(NetlinkConnection, ReadsListsAgainThatHaveChanged) {
+    run_isolated(own_network, [] {
+        const OwnedNetlink nl = route_connection();
+        for (unsigned i = 0; i < 2000; i++)
+            ASSERT_EQ(add_address(nl.get(), i), 1);
+        for (unsigned i = 0; i < 20; i++) {
+            std::thread other([i] {
+                const OwnedNetlink own = route_connection();
+                usleep(20 * i);
+                add_address(own.get(), 5000 + i);
+            });
+            OwnedNetlinkMessage m, reply;
+            EXPECT_EQ(cv_rtnl_message_new_addr(nl.get(), Out(m), RTM_GETADDR, 0, AF_INET), 0);
+            EXPECT_EQ(cv_netlink_message_set_request_dump(m.get(), true), 0);
+            EXPECT_EQ(cv_netlink_call(nl.get(), m.get(), 0, Out(reply)), 1);
+            for (cv_netlink_message *part = reply.get(); part; part = cv_netlink_message_next(part))
+                EXPECT_FALSE(part->header->nlmsg_flags & NLM_F_DUMP_INTR);
+            other.join();
+        }
     });
 }
 
