@@ -183,7 +183,7 @@ void netlink_seal_message(cv_netlink *nl, cv_netlink_message *m) {
 // The kernel gives up replies that find no room in the socket, so what waits there moves into the queue
 // first.
 static int make_room_for_reply(cv_netlink *nl) {
-    for (unsigned n = 0; n < NETLINK_RQUEUE_MAX && TRY(fd_wait_for_event(nl->fd, POLLIN, 0)) > 0; n++)
+    for (unsigned n = 0; n < NETLINK_RQUEUE_MAX && fd_wait_for_event(nl->fd, POLLIN, 0) > 0; n++)
         if (const int r = socket_read_message(nl); r < 0 && r != -ENOBUFS)
             return r;
     return 0;

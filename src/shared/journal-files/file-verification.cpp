@@ -123,6 +123,9 @@ public:
 
     int run();
     uint64_t reached() const { return p_; }
+    bool is_in_use() const {
+        return h_->n_objects != n_before_ || journal_file_newest_entry(f_) != newest_before_;
+    }
 
 private:
     int open_lists();
@@ -142,6 +145,7 @@ private:
 
     JournalFile *f_;
     const Header *h_;
+    const uint64_t n_before_ = h_->n_objects, newest_before_ = journal_file_newest_entry(f_);
     Progress progress_;
     OffsetList data_, entries_, arrays_;
     uint64_t p_ = 0, n_objects_ = 0, n_fields_ = 0;
@@ -610,12 +614,16 @@ int journal_file_verify(JournalFile *f, const char *key, usec_t *ret_first_conta
     const int r = verification.run();
     if (show_progress)
         clear_progress();
-    if (r < 0) {
+    if (r < 0 && verification.is_in_use())
+        return log_error_errno(synthetic_errno(EBUSY),
+                               "%s is being written to, so what doesn't fit together there may be sound.",
+                               f->path);
+    if (is_damaged(r) || r == -EIO) {
         const uint64_t size = static_cast<uint64_t>(f->last_stat.st_size), reached = verification.reached();
         log_error("File corruption detected at %s:%lu (of %lu bytes, %lu%%).", f->path, reached, size,
                   size ? 100 * reached / size : 0);
-        return r;
     }
+    TRY(r);
     if (ret_first_contained)
         *ret_first_contained = f->header->head_entry_realtime;
     if (ret_last_contained)

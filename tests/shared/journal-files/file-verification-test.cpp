@@ -3,14 +3,19 @@
 #include "basic/log/log.h"
 #include "libcorvane/cv-journal/journal-appending.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/isolated-case.h"
 #include "tests/support/sample-journals.h"
 #include "tests/support/scratch-folder.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <random>
+#include <stdlib.h>
+#include <sys/mount.h>
+#include <thread>
 #include <unistd.h>
 
 using testing::HasSubstr;
@@ -48,11 +53,11 @@ void change(const std::string &path, uint64_t at, int by = 1) {
 TEST(FileVerification, FindsWhatIsWrong) {
     const ScratchFolder scratch;
     const std::string path = scratch.path("a.journal"), copy = scratch.path("b.journal");
-    { JournalWriter empty(path); }
+    { JournalWriter empty(path, JOURNAL_FILE_COMPRESS, nullptr, 512 << 10); }
     EXPECT_EQ(Verified(path).result, 0);
     uint64_t data_offset, tail;
     {
-        JournalWriter writer(path);
+        JournalWriter writer(path, JOURNAL_FILE_COMPRESS, nullptr, 512 << 10);
         for (int i = 0; i < 100; i++)
             writer.add({"N=" + std::to_string(i), "MOD=" + std::to_string(i % 3),
                         "LONG=" + std::string(900, static_cast<char>('a' + i % 5))});
@@ -89,7 +94,7 @@ TEST(FileVerification, FindsWhatIsWrong) {
     int unseen = 0;
     for (int i = 0; i < 150; i++) {
         std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing);
-        const uint64_t tables_end = 5616 + 16 + 16 * 233016;
+        const uint64_t tables_end = 5616 + 16 + 16 * 2047;
         change(copy, tables_end + random() % (tail - tables_end), 1 + static_cast<int>(random() % 255));
         unseen += Verified(copy).result >= 0;
     }
@@ -115,4 +120,36 @@ TEST(FileVerification, FullFilesAreGood) {
         const Verified full(path);
         EXPECT_EQ(full.result, 0) << size << full.log;
     }
+}
+
+// Its lists change while they are read.
+TEST(FileVerification, FilesInUseAreNotCalledDamaged) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    for (int i = 0; i < 3000; i++)
+        writer.add({"N=" + std::to_string(i), "A=1"});
+    std::atomic<bool> stop = false;
+    std::thread busy([&] {
+        for (int i = 0; !stop; i++)
+            writer.add({"N=again" + std::to_string(i), "A=1"});
+    });
+    for (int i = 0; i < 5; i++) {
+        const Verified v(writer->path);
+        EXPECT_TRUE(v.result == 0 || v.result == -EBUSY) << v.result;
+        EXPECT_THAT(v.log, testing::Not(HasSubstr("File corruption detected")));
+    }
+    stop = true;
+    busy.join();
+}
+
+TEST(FileVerification, AFullDiskIsNoDamage) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/var/tmp"}}, [] {
+        const ScratchFolder scratch;
+        JournalWriter(scratch.path("a.journal")).add({"N=1"});
+        setenv("TMPDIR", "/var/tmp", true);
+        ASSERT_EQ(mount(nullptr, "/var/tmp", nullptr, MS_REMOUNT, "size=4k,nr_inodes=1"), 0);
+        const Verified v(scratch.path("a.journal"));
+        EXPECT_EQ(v.result, -ENOSPC) << v.log;
+        EXPECT_THAT(v.log, testing::Not(HasSubstr("File corruption detected")));
+    });
 }
