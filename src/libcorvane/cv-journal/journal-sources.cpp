@@ -492,12 +492,22 @@ void cv_journal_close(cv_journal *j) {
     free(j);
 }
 
+// Files that can't be read are left out. But without descriptors or memory, what there is room for would pass
+// for all.
+static int check_complete(const cv_journal *j) {
+    for (const int error : {-ENOMEM, -EMFILE, -ENFILE})
+        if (hashmap_contains(j->errors, number_pointer(intptr_t{error})))
+            return error;
+    return 0;
+}
+
 int cv_journal_open(cv_journal **ret, int flags) { return cv_journal_open_namespace(ret, nullptr, flags); }
 
 int cv_journal_open_namespace(cv_journal **ret, const char *name_space, int flags) {
     check_return(ret && (flags & ~ALLOWED_FLAGS) == 0, -EINVAL);
     OwnedJournal j = TRY_NEW(journal_new(flags, nullptr, name_space));
     TRY(add_search_paths(j.get()));
+    TRY(check_complete(j.get()));
     *ret = j.release();
     return 0;
 }
@@ -506,6 +516,7 @@ int cv_journal_open_directory(cv_journal **ret, const char *path, int flags) {
     check_return(ret && path && (flags & ~DIRECTORY_FLAGS) == 0, -EINVAL);
     OwnedJournal j = TRY_NEW(journal_new(flags, path, nullptr));
     TRY(flags & CV_JOURNAL_OS_ROOT ? add_search_paths(j.get()) : add_root_directory(j.get(), path, false));
+    TRY(check_complete(j.get()));
     *ret = j.release();
     return 0;
 }
@@ -522,6 +533,7 @@ int cv_journal_open_directory_fd(cv_journal **ret, int fd, int flags) {
     OwnedJournal j = TRY_NEW(journal_new(flags & ~CV_JOURNAL_TAKE_DIRECTORY_FD, nullptr, nullptr));
     j->root_fd = fd;
     TRY(flags & CV_JOURNAL_OS_ROOT ? add_search_paths(j.get()) : add_root_directory(j.get(), nullptr, false));
+    TRY(check_complete(j.get()));
     j->flags = flags; // from here on the reader may close it
     *ret = j.release();
     return 0;
@@ -577,6 +589,7 @@ int cv_journal_open_container(cv_journal **ret, const char *machine, int flags) 
     OwnedJournal j = TRY_NEW(journal_new(flags, nullptr, nullptr));
     j->prefix = root.release();
     TRY(add_search_paths(j.get()));
+    TRY(check_complete(j.get()));
     *ret = j.release();
     return 0;
 }

@@ -15,6 +15,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -381,6 +382,18 @@ TEST(JournalReader, TakesEachDescriptorOnce) {
     OwnedJournal j;
     EXPECT_EQ(cv_journal_open_files_fd(Out(j), twice, 2, 0), -EEXIST);
     EXPECT_GE(fcntl(fd.get(), F_GETFD), 0);
+}
+
+TEST(JournalReader, ShowsAllFilesOrNone) {
+    run_in_child([] {
+        const ScratchFolder scratch;
+        for (int i = 0; i < 10; i++)
+            JournalWriter(scratch.path(std::to_string(i) + ".journal")).add({"N=0"});
+        const rlimit few = {.rlim_cur = 10, .rlim_max = 10};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+        OwnedJournal j;
+        EXPECT_EQ(cv_journal_open_directory(Out(j), scratch.path().c_str(), 0), -EMFILE);
+    });
 }
 
 TEST(JournalReader, ChoosesAmongTheMachinesFiles) {

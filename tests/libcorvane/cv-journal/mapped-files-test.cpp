@@ -5,11 +5,15 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <string.h>
 #include <sys/mman.h>
+#include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -138,5 +142,34 @@ TEST(MappedFiles, FaultsFindTheirFileInAnyCache) {
             EXPECT_EQ(cut.get(0, 8), -EIO) << faults;
         }
         EXPECT_EQ(good.get(0, 8), 0);
+    });
+}
+
+// A child has only the thread that forked it, whatever the others were doing.
+TEST(MappedFiles, WorkInChildrenOfBusyProcesses) {
+    run_in_child([] {
+        const ScratchFolder scratch;
+        std::atomic<bool> stop = false;
+        std::vector<std::thread> threads;
+        for (const char *name : {"a", "b"})
+            threads.emplace_back([&, path = scratch.path(name)] {
+                const OwnedMMapCache cache(mmap_cache_new());
+                while (!stop)
+                    (void) MappedFile(cache.get(), path, MIB).get(0, 8);
+            });
+        for (int i = 0; i < 150 && !testing::Test::HasFailure(); i++) {
+            const pid_t child = fork();
+            if (child == 0) {
+                alarm(5);
+                const OwnedMMapCache cache(mmap_cache_new());
+                _exit(MappedFile(cache.get(), scratch.path("c"), MIB).get(0, 8));
+            }
+            int status;
+            EXPECT_EQ(waitpid(child, &status, 0), child);
+            EXPECT_EQ(status, 0) << i;
+        }
+        stop = true;
+        for (std::thread &thread : threads)
+            thread.join();
     });
 }
