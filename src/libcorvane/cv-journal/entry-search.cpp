@@ -349,15 +349,22 @@ int journal_file_move_to_entry_by_realtime(JournalFile *f, uint64_t realtime, Di
     return find_in_file(f, {Needle::REALTIME, realtime}, direction, ret, ret_offset);
 }
 
-// Whoever reads on from the last answer needs no search for it, which damage beside it could lead astray.
-static bool was_last_answer(JournalFile *f, uint64_t p, Found *ret) {
+// Whoever reads on from the last answer, or from just before it, needs no search for it, which damage beside
+// it could lead astray.
+static bool was_last_answer(JournalFile *f, uint64_t p, Direction direction, Found *ret) {
     const ChainCacheItem *last = cached_chain(f, f->header->entry_array_offset);
     Object *o;
     if (!last || move_to_array(f, last->array, &o) < 0 ||
-        last->last_index >= journal_file_entry_array_n_items(f, o) ||
-        journal_file_entry_array_item(f, o, last->last_index) != p)
+        last->last_index >= journal_file_entry_array_n_items(f, o))
         return false;
-    *ret = {.offset = p, .index = last->total + last->last_index};
+    const uint64_t i = last->last_index, found = journal_file_entry_array_item(f, o, i);
+    if (found != p) {
+        const uint64_t before =
+            direction == DIRECTION_DOWN && i > 0 ? journal_file_entry_array_item(f, o, i - 1) : 0;
+        if (before == 0 || before >= p || found < p)
+            return false;
+    }
+    *ret = {.offset = found, .index = last->total + i};
     return true;
 }
 
@@ -371,7 +378,7 @@ int journal_file_next_entry(JournalFile *f, uint64_t p, Direction direction, Obj
     Found found;
     uint64_t i = down ? 0 : n - 1;
     if (p > 0) {
-        const int r = was_last_answer(f, p, &found)
+        const int r = was_last_answer(f, p, direction, &found)
                           ? 1
                           : generic_array_bisect(f, first, n, {Needle::OFFSET, p}, direction, &found);
         if (r <= 0)

@@ -8,8 +8,6 @@
 
 #include <algorithm>
 
-constexpr uint64_t BEGINNING = 1;
-
 // ---- From the reader's place to one in a file ----
 
 // A power cut takes back the last entries, and new ones get their numbers. A file that began after the sought
@@ -21,37 +19,35 @@ static bool has_numbers_of(const JournalFile *f, const Location &l) {
 }
 
 int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
-    const bool down = direction == DIRECTION_DOWN,
-               to_beginning = l.type == LOCATION_HEAD || (l.type != LOCATION_TAIL && down);
-    *ret = to_beginning ? BEGINNING : journal_file_newest_entry(f) + 1;
+    const bool down = direction == DIRECTION_DOWN;
+    const uint64_t end = journal_file_newest_entry(f) + 1;
+    const bool from_beginning = l.type == LOCATION_HEAD || (l.type != LOCATION_TAIL && down);
+    *ret = from_beginning ? BEGINNING : end; // also when the file knows none of the values
     if (l.type == LOCATION_HEAD || l.type == LOCATION_TAIL)
         return 0;
 
-    const auto search = [&](auto by) {
-        uint64_t p;
-        int r = by(direction, &p);
+    uint64_t p;
+    int r;
+    if (l.monotonic_set && !has_numbers_of(f, l)) {
+        r = journal_file_move_to_entry_by_monotonic(f, l.boot_id, l.monotonic, direction, nullptr, &p);
         if (r > 0)
             *ret = down ? p : p + 1;
         else if (r == 0 &&
-                 (r = by(down ? DIRECTION_UP : DIRECTION_DOWN, &p)) > 0) // all lie on the other side
-            *ret = down ? p + 1 : p;
-        return is_damaged(r) ? 0 : r;
-    };
-    // By the best of the values that the file knows.
-    int r = 0;
+                 (r = journal_file_move_to_entry_by_monotonic(
+                      f, l.boot_id, l.monotonic, down ? DIRECTION_UP : DIRECTION_DOWN, nullptr, &p)) > 0)
+            *ret = down ? p + 1 : p; // behind or before the whole boot
+        if (r > 0 || (r < 0 && !is_damaged(r)))
+            return r;
+    }
     if (has_numbers_of(f, l))
-        r = search([&](Direction d, uint64_t *p) {
-            return journal_file_move_to_entry_by_seqnum(f, l.seqnum, d, nullptr, p);
-        });
-    if (r == 0 && l.monotonic_set)
-        r = search([&](Direction d, uint64_t *p) {
-            return journal_file_move_to_entry_by_monotonic(f, l.boot_id, l.monotonic, d, nullptr, p);
-        });
-    if (r == 0 && l.realtime_set)
-        r = search([&](Direction d, uint64_t *p) {
-            return journal_file_move_to_entry_by_realtime(f, l.realtime, d, nullptr, p);
-        });
-    return r;
+        r = journal_file_move_to_entry_by_seqnum(f, l.seqnum, direction, nullptr, &p);
+    else if (l.realtime_set)
+        r = journal_file_move_to_entry_by_realtime(f, l.realtime, direction, nullptr, &p);
+    else
+        return 0;
+    if (r >= 0)
+        *ret = r == 0 ? (down ? end : BEGINNING) : down ? p : p + 1;
+    return is_damaged(r) ? 0 : r;
 }
 
 void estimate_realtime(cv_journal *j, Location *l) {

@@ -157,17 +157,16 @@ static bool leave_event(int inotify_fd) {
     return wd >= 0 && inotify_rm_watch(inotify_fd, wd) >= 0;
 }
 
-bool take_in_changes(cv_journal *j) {
+void take_in_changes(cv_journal *j) {
     int waiting;
     if (j->inotify_fd < 0 || ioctl(j->inotify_fd, FIONREAD, &waiting) < 0 ||
         static_cast<size_t>(waiting) <= sizeof(struct inotify_event)) // those of files have names, too
-        return false;
+        return;
     (void) process_events(j);
     // Whoever waits for the descriptor must still hear of it.
     j->has_untold_changes = true;
     if (!leave_event(j->inotify_fd))
         log_debug_errno(errno, "Failed to leave an event for later, ignoring: %m");
-    return true;
 }
 
 int cv_journal_process(cv_journal *j) {

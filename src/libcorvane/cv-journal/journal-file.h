@@ -90,6 +90,7 @@ struct JournalFile {
     LocationType location_type;
     int last_direction;         // -EINVAL: none
     uint64_t last_newest_entry; // as the reader saw it
+    unsigned last_look;         // at which it was new
     cv_id128_t file_id;         // also when the header can't be read any more
     // The entry that the file offers next.
     uint64_t current_offset, current_seqnum, current_realtime, current_monotonic, current_xor_hash;

@@ -86,6 +86,7 @@ static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
     if (newest != f->last_newest_entry) { // the order of boots depends on their newest entries
         f->newest_mtime = 0;              // which shows later than what was written to mapped memory
         (void) journal_file_read_tail_timestamp(j, f);
+        f->last_look = j->n_looks;
     } else if (goes_on && f->location_type == LOCATION_TAIL)
         return 0;
     f->last_newest_entry = newest;
@@ -159,10 +160,13 @@ static int step(cv_journal *j, Direction direction) {
     for (;;) {
         JournalFile *first;
         TRY(find_first(j, direction, &first));
-        // Somebody may have written an earlier entry meanwhile, also to a new file.
-        if (first && direction == DIRECTION_DOWN &&
-            (take_in_changes(j) || first->header->state == STATE_ONLINE))
+        // What is new since the last look may come behind what was written to others meanwhile, also to new
+        // files.
+        if (first && direction == DIRECTION_DOWN && first->last_look == j->n_looks) {
+            take_in_changes(j);
+            j->n_looks++;
             TRY(find_first(j, direction, &first));
+        }
         j->has_places = true;
         if (!first) {
             if (j->location.type == LOCATION_TAIL) // which was where the files ended now

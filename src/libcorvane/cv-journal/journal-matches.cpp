@@ -285,6 +285,8 @@ static int next_of_all(const cv_journal *j, JournalFile *f, uint64_t place, Dire
 int next_from_place(const cv_journal *j, JournalFile *f, Direction direction, Object **ret,
                     uint64_t *ret_offset) {
     const bool down = direction == DIRECTION_DOWN;
+    if (down ? f->place > journal_file_newest_entry(f) : f->place == BEGINNING)
+        return 0;
     for (uint64_t place = f->place;;) {
         uint64_t p;
         const int r = next_of_all(j, f, place, direction, &p);

@@ -52,6 +52,7 @@ struct cv_journal {
     uint64_t current_offset;
     uint64_t current_field;
     Match *level0, *level1, *level2; // where new conditions, alternatives and values go
+    unsigned n_looks;                // for what others write meanwhile
     bool has_places;                 // in its files
     Hashmap *places_left;            // in files that are gone, see file-places.cpp
     uint64_t origin_id;
@@ -104,6 +105,8 @@ void detach_location(cv_journal *j); // every file searches anew
 
 // ---- Places in files ----
 
+constexpr uint64_t BEGINNING = 1; // before all entries
+
 int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t *ret);
 void estimate_realtime(cv_journal *j, Location *l); // from the files that know the number or the boot
 bool was_shown_by_others(cv_journal *j, const JournalFile *f, Direction direction);
@@ -111,8 +114,8 @@ bool was_shown_by_others(cv_journal *j, const JournalFile *f, Direction directio
 void leave_place(cv_journal *j, JournalFile *f);
 void take_place(cv_journal *j, JournalFile *f);
 
-// Takes in what happened to the files, if anything did; cv_journal_process() tells it later.
-bool take_in_changes(cv_journal *j);
+// Takes in what happened to the files; cv_journal_process() tells it later.
+void take_in_changes(cv_journal *j);
 
 // ---- Entries ----
 
