@@ -6,14 +6,27 @@
 
 #include <fcntl.h>
 #include <linux/loop.h>
+#include <unistd.h>
 
 static int level(const AttachedImage *a) { return a->has_user ? LOG_ERR : LOG_DEBUG; }
 
+// Who doesn't want to wait for somebody else's check gives others two seconds to mount.
+static int attach(AttachedImage *a) {
+    constexpr int ATTEMPTS = 100;
+    constexpr useconds_t PAUSE = 20'000;
+    for (int attempt = 1;; attempt++) {
+        const int r = loop_device_make_by_path_at(
+            AT_FDCWD, a->path, a->open_flags, UINT32_MAX,
+            a->flags & DISSECT_IMAGE_NO_PARTITION_TABLE ? 0 : LO_FLAGS_PARTSCAN, a->lock_op, Out(a->loop));
+        if (r != -EWOULDBLOCK || attempt == ATTEMPTS)
+            return r;
+        (void) usleep(PAUSE);
+    }
+}
+
 int attached_image_dissect(AttachedImage *a) {
     a->flags = a->flags | DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
-    int r = loop_device_make_by_path_at(AT_FDCWD, a->path, a->open_flags, UINT32_MAX,
-                                        a->flags & DISSECT_IMAGE_NO_PARTITION_TABLE ? 0 : LO_FLAGS_PARTSCAN,
-                                        a->lock_op, Out(a->loop));
+    int r = attach(a);
     if (r < 0)
         return log_full_errno(level(a), r, "Failed to set up loopback device for %s: %m", a->path);
     const auto dissect = [&](DissectImageFlags more) {

@@ -86,13 +86,11 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
 static int join_attached(int fd, const struct stat &file, int lock_op, const struct loop_config &config,
                          LoopDevice **ret) {
     OwnedLoopDevice d;
-    const int r = loop_device_open_from_fd(fd, O_RDWR, lock_op, Out(d));
+    TRY(loop_device_open_from_fd(fd, O_RDWR, lock_op, Out(d)));
     struct loop_info64 info;
-    if (r == -EWOULDBLOCK || (r >= 0 && ioctl(d->fd, LOOP_GET_STATUS64, &info) < 0))
-        return -EBUSY;
-    TRY(r);
-    if (info.lo_device != file.st_dev || info.lo_inode != file.st_ino) // it was given to another meanwhile
-        return -EBUSY;
+    if (ioctl(d->fd, LOOP_GET_STATUS64, &info) < 0 || info.lo_device != file.st_dev ||
+        info.lo_inode != file.st_ino)
+        return -EBUSY; // it was detached meanwhile
     if (config.info.lo_flags & ~info.lo_flags & LO_FLAGS_PARTSCAN) {
         info.lo_flags |= LO_FLAGS_PARTSCAN;
         if (ioctl(d->fd, LOOP_SET_STATUS64, &info) < 0)

@@ -120,6 +120,8 @@ TEST_F(LoopDevices, AreSharedByThoseWhoWrite) {
     OwnedLoopDevice first, second, reader;
     ASSERT_EQ(make(first, O_RDWR, LOCK_EX), 0);
     const std::string node = first->node;
+    // Whoever holds the lock is about to mount it.
+    EXPECT_EQ(make(second, O_RDWR, LOCK_EX | LOCK_NB), -EWOULDBLOCK);
     EXPECT_EQ(loop_device_flock(first.get(), LOCK_UN), 0);
     ASSERT_EQ(make(second, O_RDWR, LOCK_EX), 0);
     EXPECT_EQ(second->node, node);
