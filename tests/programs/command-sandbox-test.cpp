@@ -152,17 +152,21 @@ TEST(CommandSandbox, DirectoriesFollowTheirUser) {
         const std::string linked = "RuntimeDirectory=run:link\nStateDirectory=data:link\n";
         const char *const follow = "touch /run/link/a /var/lib/link/a && echo wrote";
         expect_to_see(
-            machine, {{"linked-dynamic", "DynamicUser=yes\nRuntimeDirectoryPreserve=restart\n" + linked,
-                       follow, "wrote\n0\n"},
-                      {"linked", "User=bin\n" + linked, follow, "wrote\n0\n"},
-                      {"first", "User=daemon\nStateDirectory=app\n", look, "kept\n0\n"},
-                      {"second", "User=bin\nStateDirectory=app\n", look, "kept\n0\n"},
-                      {"dynamic", "DynamicUser=yes\nStateDirectory=app\n", look, "kept\n0\n"},
-                      {"third", "User=bin\nStateDirectory=app\n", look, "kept\n0\n"},
-                      {"nested", "User=daemon\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
-                      {"nested-dynamic", "DynamicUser=yes\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
-                      {"nested-again", "DynamicUser=yes\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
-                      {"back", "User=bin\nStateDirectory=one one/sub\n", both, "wrote\n0\n"}});
+            machine,
+            {{"linked-dynamic", "DynamicUser=yes\nRuntimeDirectoryPreserve=restart\n" + linked, follow,
+              "wrote\n0\n"},
+             {"linked", "User=bin\n" + linked, follow, "wrote\n0\n"},
+             {"first", "User=daemon\nStateDirectory=app\n", look, "kept\n0\n"},
+             {"second", "User=bin\nStateDirectory=app\n", look, "kept\n0\n"},
+             {"dynamic", "DynamicUser=yes\nStateDirectory=app\n", look, "kept\n0\n"},
+             {"third", "User=bin\nStateDirectory=app\n", look, "kept\n0\n"},
+             {"moved", "DynamicUser=yes\nStateDirectory=app\n", "echo word > $STATE_DIRECTORY/word", "0\n"},
+             {"power-cut", "", "rm /var/lib/app", "0\n"}, // on the way back
+             {"moved-back", "User=bin\nStateDirectory=app\n", "cat $STATE_DIRECTORY/word", "word\n0\n"},
+             {"nested", "User=daemon\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
+             {"nested-dynamic", "DynamicUser=yes\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
+             {"nested-again", "DynamicUser=yes\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
+             {"back", "User=bin\nStateDirectory=one one/sub\n", both, "wrote\n0\n"}});
     });
 }
 

@@ -76,6 +76,7 @@ static int read_disk(Image *i, const ImagePolicy *policy) {
     AttachedImage disk{
         .path = i->path,
         .open_flags = O_RDONLY,
+        .lock_op = LOCK_SH, // nothing is checked
         .policy = policy,
         .flags = DISSECT_IMAGE_READ_ONLY | DISSECT_IMAGE_GENERIC_ROOT | DISSECT_IMAGE_REQUIRE_ROOT |
                  DISSECT_IMAGE_USR_NO_ROOT | DISSECT_IMAGE_RELAX_VAR_CHECK,
