@@ -102,6 +102,8 @@ int Walk::leave() {
 
 int Walk::change_entry(const char *name) {
     const OwnedFd fd(openat(fd_.get(), name, O_PATH | O_CLOEXEC | O_NOFOLLOW));
+    if (!fd && errno == ENOENT) // it was removed since the directory was read
+        return 0;
     struct stat status;
     if (!fd || fstat(fd.get(), &status) < 0)
         return -errno;
