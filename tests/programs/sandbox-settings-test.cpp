@@ -106,6 +106,8 @@ TEST(SandboxSettings, TheCloserAndPlainerWordCounts) {
         // Hidden files stay so.
         {"TemporaryFileSystem=/srv/closed\nReadWritePaths=/srv/closed",
          "test -w /srv/closed\n! test -e /srv/closed/word\n"},
+        {"ProtectHome=tmpfs\nReadWritePaths=/home",
+         "test -w /home\n! test -w /root\ntest -z \"$(ls -A /home)\"\n"},
         {"TemporaryFileSystem=/etc\nProtectSystem=full", "! test -w /etc\n! test -e /etc/passwd\n"},
         {"TemporaryFileSystem=/:ro\nMountAPIVFS=yes\nBindReadOnlyPaths=/usr /bin /lib /lib64 /srv",
          "! test -w /\ntest -w /dev/shm\ntest -w /run\n! test -e /home\n"},

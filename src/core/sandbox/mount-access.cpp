@@ -81,11 +81,11 @@ struct Flags {
 } // namespace
 
 static Flags flags_for(const char *path, Surroundings around, bool nosuid) {
-    const MountEntry *closest = around.front();
-    const bool is_read_only = (closest->read_only || closest->mode == MOUNT_PRIVATE_DEV) &&
-                              path_equal(path, mount_entry_path(closest));
+    const auto is_read_only_itself = [path](const MountEntry *m) {
+        return (m->read_only || m->mode == MOUNT_PRIVATE_DEV) && path_equal(path, mount_entry_path(m));
+    };
     Flags flags;
-    if (is_read_only || !may_write(around))
+    if (std::any_of(around.begin(), around.end(), is_read_only_itself) || !may_write(around))
         flags.set(MS_RDONLY);
     if (const Answer answer = may_execute(around); answer != Answer::NotAsked)
         flags.set(MS_NOEXEC, answer != Answer::Yes);

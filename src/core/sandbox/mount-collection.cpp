@@ -63,10 +63,9 @@ int Collection::add_all(std::span<const ProtectiveMount> mounts, bool ignore) {
         TRY(add({.path_const = m.path,
                  .mode = m.mode,
                  .ignore = m.ignore || ignore,
-                 .read_only = m.read_only,
-                 .write = m.mode == MOUNT_READ_ONLY             ? Answer::Protected
-                          : m.mode == MOUNT_READ_WRITE_IMPLICIT ? Answer::LeftOpen
-                                                                : Answer::NotAsked,
+                 .write = m.read_only || m.mode == MOUNT_READ_ONLY ? Answer::Protected
+                          : m.mode == MOUNT_READ_WRITE_IMPLICIT    ? Answer::LeftOpen
+                                                                   : Answer::NotAsked,
                  .options_const = m.options,
                  .flags = m.flags}));
     return 0;
