@@ -31,11 +31,8 @@ static int send_removed(cv_bus *bus, void *job) {
 
 void bus_job_send_change_signal(Job *j) {
     bus_unit_send_pending_change_signal(j->unit, true); // clients know the unit before its job
-    if (j->in_dbus_queue) {
-        list_remove<&Job::dbus_queue>(j->manager->dbus_job_queue, j);
-        j->in_dbus_queue = false;
+    if (j->manager->dbus_job_queue.remove(j))
         job_add_to_gc_queue(j);
-    }
     const int r =
         bus_foreach_bus(j->manager, j->bus_track, j->sent_dbus_new_signal ? send_changed : send_new, j);
     if (r < 0)
@@ -44,7 +41,8 @@ void bus_job_send_change_signal(Job *j) {
 }
 
 void bus_job_send_pending_change_signal(Job *j, bool including_new) {
-    if (j->in_dbus_queue && (j->sent_dbus_new_signal || including_new) && !MANAGER_IS_RELOADING(j->manager))
+    if (j->dbus_queue.waits() && (j->sent_dbus_new_signal || including_new) &&
+        !MANAGER_IS_RELOADING(j->manager))
         bus_job_send_change_signal(j);
 }
 

@@ -29,11 +29,8 @@ static int send_changed(cv_bus *bus, void *unit) {
 }
 
 void bus_unit_send_change_signal(Unit *u) {
-    if (u->in_dbus_queue) {
-        list_remove<&Unit::dbus_queue>(u->manager->dbus_unit_queue, u);
-        u->in_dbus_queue = false;
+    if (u->manager->dbus_unit_queue.remove(u))
         unit_add_to_gc_queue(u); // a unit isn't collected before its last change is known
-    }
     if (!u->id)
         return;
     const int r =
@@ -44,12 +41,13 @@ void bus_unit_send_change_signal(Unit *u) {
 }
 
 void bus_unit_send_pending_change_signal(Unit *u, bool including_new) {
-    if (u->in_dbus_queue && (u->sent_dbus_new_signal || including_new) && !MANAGER_IS_RELOADING(u->manager))
+    if (u->dbus_queue.waits() && (u->sent_dbus_new_signal || including_new) &&
+        !MANAGER_IS_RELOADING(u->manager))
         bus_unit_send_change_signal(u);
 }
 
 void bus_unit_send_removed_signal(Unit *u) {
-    if (!u->sent_dbus_new_signal || u->in_dbus_queue)
+    if (!u->sent_dbus_new_signal || u->dbus_queue.waits())
         bus_unit_send_change_signal(u);
     if (!u->id)
         return;

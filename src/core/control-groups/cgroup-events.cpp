@@ -158,10 +158,9 @@ static int make_oom_source(Manager *m) {
 void unit_add_to_cgroup_oom_queue(Unit *u) {
     check(u);
     Manager *m = u->manager;
-    if (u->in_cgroup_oom_queue || !u->cgroup_path)
+    if (u->cgroup_oom_queue.waits() || !u->cgroup_path)
         return;
-    list_prepend<&Unit::cgroup_oom_queue>(m->cgroup_oom_queue, u);
-    u->in_cgroup_oom_queue = true;
+    m->cgroup_oom_queue.add(u);
     if (!m->cgroup_oom_event_source && make_oom_source(m) < 0)
         return;
     const int r = cv_event_source_set_enabled(m->cgroup_oom_event_source, CV_EVENT_ONESHOT);
@@ -172,11 +171,9 @@ void unit_add_to_cgroup_oom_queue(Unit *u) {
 int on_cgroup_oom_event(cv_event_source *s, void *manager) {
     Manager *m = static_cast<Manager *>(manager);
     check(m);
-    Unit *u = m->cgroup_oom_queue;
+    Unit *u = m->cgroup_oom_queue.take();
     if (!u)
         return 0;
-    list_remove<&Unit::cgroup_oom_queue>(m->cgroup_oom_queue, u);
-    u->in_cgroup_oom_queue = false;
     if (m->cgroup_oom_queue) {
         const int r = cv_event_source_set_enabled(s, CV_EVENT_ONESHOT);
         if (r < 0)

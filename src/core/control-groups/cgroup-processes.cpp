@@ -224,7 +224,7 @@ int unit_synthesize_cgroup_empty_event(Unit *u) {
 void unit_add_to_cgroup_empty_queue(Unit *u) {
     check(u);
     Manager *m = u->manager;
-    if (u->in_cgroup_empty_queue || !u->cgroup_path)
+    if (u->cgroup_empty_queue.waits() || !u->cgroup_path)
         return;
     int r = cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path);
     if (r < 0)
@@ -232,8 +232,7 @@ void unit_add_to_cgroup_empty_queue(Unit *u) {
                              empty_to_root(u->cgroup_path));
     if (r <= 0)
         return;
-    list_prepend<&Unit::cgroup_empty_queue>(m->cgroup_empty_queue, u);
-    u->in_cgroup_empty_queue = true;
+    m->cgroup_empty_queue.add(u);
     r = cv_event_source_set_enabled(m->cgroup_empty_event_source, CV_EVENT_ONESHOT);
     if (r < 0)
         log_debug_errno(r, "Failed to enable cgroup empty event source: %m");
@@ -241,19 +240,16 @@ void unit_add_to_cgroup_empty_queue(Unit *u) {
 
 void unit_remove_from_cgroup_empty_queue(Unit *u) {
     check(u);
-    if (u->in_cgroup_empty_queue)
-        list_remove<&Unit::cgroup_empty_queue>(u->manager->cgroup_empty_queue, u);
-    u->in_cgroup_empty_queue = false;
+    u->manager->cgroup_empty_queue.remove(u);
 }
 
 // One unit each time, so that what it sets off can run before the next one.
 int on_cgroup_empty_event(cv_event_source *s, void *manager) {
     Manager *m = static_cast<Manager *>(manager);
     check(m);
-    Unit *u = m->cgroup_empty_queue;
+    Unit *u = m->cgroup_empty_queue.take();
     if (!u)
         return 0;
-    unit_remove_from_cgroup_empty_queue(u);
     if (m->cgroup_empty_queue) {
         const int r = cv_event_source_set_enabled(s, CV_EVENT_ONESHOT);
         if (r < 0)

@@ -25,17 +25,12 @@
 
 void unit_add_to_cgroup_realize_queue(Unit *u) {
     check(u);
-    if (u->in_cgroup_realize_queue)
-        return;
-    list_prepend<&Unit::cgroup_realize_queue>(u->manager->cgroup_realize_queue, u);
-    u->in_cgroup_realize_queue = true;
+    u->manager->cgroup_realize_queue.add(u);
 }
 
 void unit_remove_from_cgroup_realize_queue(Unit *u) {
     check(u);
-    if (u->in_cgroup_realize_queue)
-        list_remove<&Unit::cgroup_realize_queue>(u->manager->cgroup_realize_queue, u);
-    u->in_cgroup_realize_queue = false;
+    u->manager->cgroup_realize_queue.remove(u);
 }
 
 // What one unit needs changes what its siblings and everything above must have. They are looked at from the
@@ -318,7 +313,7 @@ unsigned manager_dispatch_cgroup_realize_queue(Manager *m) {
     check(m);
     const ManagerState state = manager_state(m);
     unsigned n = 0;
-    while (Unit *u = m->cgroup_realize_queue) {
+    while (Unit *u = m->cgroup_realize_queue.first) {
         if (UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u))) {
             unit_remove_from_cgroup_realize_queue(u);
             continue;

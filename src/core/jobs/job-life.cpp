@@ -130,10 +130,8 @@ Job *job_free(Job *j) {
     check(!j->object_list);
     if (j->in_run_queue)
         prioq_remove(j->manager->run_queue, j, &j->run_queue_index);
-    if (j->in_dbus_queue)
-        list_remove<&Job::dbus_queue>(j->manager->dbus_job_queue, j);
-    if (j->in_gc_queue)
-        list_remove<&Job::gc_queue>(j->manager->gc_job_queue, j);
+    j->manager->dbus_job_queue.remove(j);
+    j->manager->gc_job_queue.remove(j);
     cv_event_source_disable_unref(j->timer_event_source);
     cv_bus_track_unref(j->bus_track);
     strv_free(j->subscribed_names);
@@ -175,17 +173,12 @@ void job_add_to_run_queue(Job *j) {
 
 void job_add_to_dbus_queue(Job *j) {
     check(j->installed);
-    if (j->in_dbus_queue)
-        return;
-    list_prepend<&Job::dbus_queue>(j->manager->dbus_job_queue, j);
-    j->in_dbus_queue = true;
+    j->manager->dbus_job_queue.add(j);
 }
 
 void job_add_to_gc_queue(Job *j) {
-    if (j->in_gc_queue || !job_may_gc(j))
-        return;
-    list_prepend<&Job::gc_queue>(j->manager->gc_job_queue, j);
-    j->in_gc_queue = true;
+    if (!j->gc_queue.waits() && job_may_gc(j))
+        j->manager->gc_job_queue.add(j);
 }
 
 // The first unit whose job comes before (sign 1) or after (sign -1) this one.
@@ -197,7 +190,7 @@ static Unit *ordered_neighbour(const Job *j, UnitDependencyAtom order, int sign)
 }
 
 bool job_may_gc(Job *j) {
-    if (!UNIT_VTABLE(j->unit)->gc_jobs || j->in_dbus_queue || cv_bus_track_count(j->bus_track) > 0)
+    if (!UNIT_VTABLE(j->unit)->gc_jobs || j->dbus_queue.waits() || cv_bus_track_count(j->bus_track) > 0)
         return false;
     if (j->held_by_private_bus) {
         if (!set_isempty(j->manager->private_buses))

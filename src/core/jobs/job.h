@@ -3,6 +3,7 @@
 // transaction, which makes one request into a consistent set of them, and belong to the manager once they are
 // installed.
 #include "basic/collections/linked-list.h"
+#include "basic/collections/queue.h"
 #include "basic/time/time-units.h"
 #include "basic/units/unit-kinds.h"
 #include "core/jobs/job-kinds.h"
@@ -31,7 +32,7 @@ struct Job {
     Unit *unit;
 
     ListLinks<Job> transaction; // of one unit in one transaction
-    ListLinks<Job> dbus_queue, gc_queue;
+    QueuePlace<Job> dbus_queue, gc_queue;
 
     JobDependency *subject_list, *object_list; // the jobs that this one needs, and those that need it
 
@@ -55,11 +56,9 @@ struct Job {
     bool installed : 1;
     bool in_run_queue : 1;
     bool matters_to_anchor : 1;
-    bool in_dbus_queue : 1;
     bool sent_dbus_new_signal : 1;
     bool ignore_order : 1;
     bool irreversible : 1;
-    bool in_gc_queue : 1;
     bool held_by_private_bus : 1;
 };
 

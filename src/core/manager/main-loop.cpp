@@ -17,23 +17,11 @@
 
 #include <unistd.h>
 
-// The first of a queue, taken off it, or NULL.
-#define TAKE(queue, links, flag)                                                                             \
-    ({                                                                                                       \
-        auto *const macro_first = (queue);                                                                   \
-        if (macro_first) {                                                                                   \
-            check(macro_first->flag);                                                                        \
-            list_remove<links>((queue), macro_first);                                                        \
-            macro_first->flag = false;                                                                       \
-        }                                                                                                    \
-        macro_first;                                                                                         \
-    })
-
 // ---- What nobody needs any more ----
 
 static unsigned dispatch_gc_job_queue(Manager *m) {
     unsigned n = 0;
-    for (; Job *j = TAKE(m->gc_job_queue, &Job::gc_queue, in_gc_queue); n++)
+    for (; Job *j = m->gc_job_queue.take(); n++)
         if (job_may_gc(j)) {
             log_unit_debug(j->unit, "Collecting job.");
             (void) job_finish_and_invalidate(j, JOB_COLLECTED, false, false);
@@ -47,19 +35,13 @@ enum GcMark : unsigned { GC_IN_PATH, GC_UNSURE, GC_GOOD, GC_BAD, GC_MARKS };
 // Those that it refers to, and were undecided, stay as well. They needn't wait in the queue any more.
 static void unit_gc_mark_good(Unit *u, unsigned base) {
     u->gc_marker = base + GC_GOOD;
-    for (Unit *good = nullptr;; u->in_gc_queue = false) {
+    for (Queue<&Unit::gc_queue> good = {}; u; u = good.take())
         for (Unit *other : units_over(u, UNIT_ATOM_REFERENCES))
             if (other->gc_marker == base + GC_UNSURE) {
                 other->gc_marker = base + GC_GOOD;
-                if (other->in_gc_queue)
-                    list_remove<&Unit::gc_queue>(u->manager->gc_unit_queue, other);
-                list_prepend<&Unit::gc_queue>(good, other);
+                u->manager->gc_unit_queue.remove(other);
+                good.add(other);
             }
-        if (!good)
-            return;
-        u = good;
-        list_remove<&Unit::gc_queue>(good, u);
-    }
 }
 
 // A unit for which those are being asked that refer to it.
@@ -74,7 +56,7 @@ static void unit_gc_sweep(Unit *u, unsigned base, OwnedBlock<GcPlace> &path) {
     size_t depth = 0;
     for (;;) {
         if (u && u->gc_marker - base >= GC_MARKS) {
-            if (u->in_cleanup_queue)
+            if (u->cleanup_queue.waits())
                 u->gc_marker = base + GC_BAD;
             else if (!unit_may_gc(u) || !greedy_realloc(path, depth + 1))
                 unit_gc_mark_good(u, base);
@@ -120,10 +102,9 @@ static unsigned dispatch_gc_unit_queue(Manager *m) {
 
     OwnedBlock<GcPlace> path;
     unsigned n = 0;
-    for (; Unit *u = m->gc_unit_queue; n++) {
+    for (; Unit *u = m->gc_unit_queue.first; n++) {
         unit_gc_sweep(u, m->gc_marker, path); // which queues what it can't decide
-        list_remove<&Unit::gc_queue>(m->gc_unit_queue, u);
-        u->in_gc_queue = false;
+        m->gc_unit_queue.remove(u);
         if (u->gc_marker != m->gc_marker + GC_UNSURE && u->gc_marker != m->gc_marker + GC_BAD)
             continue;
         if (u->id)
@@ -137,18 +118,14 @@ static unsigned dispatch_gc_unit_queue(Manager *m) {
 unsigned manager_dispatch_cleanup_queue(Manager *m) {
     check(m);
     unsigned n = 0;
-    for (; Unit *u = m->cleanup_queue; n++) {
-        check(u->in_cleanup_queue);
+    for (; Unit *u = m->cleanup_queue.first; n++)
         unit_free(u);
-    }
     return n;
 }
 
 static unsigned dispatch_release_resources_queue(Manager *m) {
     unsigned n = 0;
-    for (; Unit *u =
-               TAKE(m->release_resources_queue, &Unit::release_resources_queue, in_release_resources_queue);
-         n++)
+    for (; Unit *u = m->release_resources_queue.take(); n++)
         unit_release_resources(u);
     return n;
 }
@@ -158,7 +135,7 @@ static unsigned dispatch_release_resources_queue(Manager *m) {
 // What they do about it may start jobs, which mustn't happen while others are being installed or finished.
 static unsigned dispatch_trigger_notify_queue(Manager *m) {
     unsigned n = 0;
-    for (; Unit *u = TAKE(m->trigger_notify_queue, &Unit::trigger_notify_queue, in_trigger_notify_queue); n++)
+    for (; Unit *u = m->trigger_notify_queue.take(); n++)
         unit_trigger_notify(u);
     return n;
 }
@@ -199,9 +176,7 @@ static void act(Unit *u, JobType type, JobMode mode, auto tell_delay) {
 
 static unsigned dispatch_stop_when_unneeded_queue(Manager *m) {
     unsigned n = 0;
-    for (; Unit *u = TAKE(m->stop_when_unneeded_queue, &Unit::stop_when_unneeded_queue,
-                          in_stop_when_unneeded_queue);
-         n++) {
+    for (; Unit *u = m->stop_when_unneeded_queue.take(); n++) {
         if (!unit_is_unneeded(u))
             continue;
         log_unit_debug(u, "Unit is not needed anymore.");
@@ -216,9 +191,7 @@ static unsigned dispatch_stop_when_unneeded_queue(Manager *m) {
 
 static unsigned dispatch_start_when_upheld_queue(Manager *m) {
     unsigned n = 0;
-    for (; Unit *u =
-               TAKE(m->start_when_upheld_queue, &Unit::start_when_upheld_queue, in_start_when_upheld_queue);
-         n++) {
+    for (; Unit *u = m->start_when_upheld_queue.take(); n++) {
         Unit *culprit;
         if (!unit_is_upheld_by_active(u, &culprit))
             continue;
@@ -235,8 +208,7 @@ static unsigned dispatch_start_when_upheld_queue(Manager *m) {
 
 static unsigned dispatch_stop_when_bound_queue(Manager *m) {
     unsigned n = 0;
-    for (; Unit *u = TAKE(m->stop_when_bound_queue, &Unit::stop_when_bound_queue, in_stop_when_bound_queue);
-         n++) {
+    for (; Unit *u = m->stop_when_bound_queue.take(); n++) {
         Unit *culprit;
         if (!unit_is_bound_by_inactive(u, &culprit))
             continue;
@@ -268,14 +240,10 @@ static unsigned dispatch_dbus_queue(Manager *m) {
         budget = SIGNALS_IN_A_TURN;
     }
 
-    for (; n < budget && m->dbus_unit_queue; n++) {
-        check(m->dbus_unit_queue->in_dbus_queue);
-        bus_unit_send_change_signal(m->dbus_unit_queue);
-    }
-    for (; n < budget && m->dbus_job_queue; n++) {
-        check(m->dbus_job_queue->in_dbus_queue);
-        bus_job_send_change_signal(m->dbus_job_queue);
-    }
+    for (; n < budget && m->dbus_unit_queue; n++)
+        bus_unit_send_change_signal(m->dbus_unit_queue.first);
+    for (; n < budget && m->dbus_job_queue; n++)
+        bus_job_send_change_signal(m->dbus_job_queue.first);
     if (m->send_reloading_done) {
         m->send_reloading_done = false;
         bus_manager_send_reloading(m, false);

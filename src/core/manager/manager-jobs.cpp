@@ -143,10 +143,7 @@ int manager_load_unit_from_dbus_path(Manager *m, const char *path, cv_bus_error 
 
 // A unit may come after targets that were loaded only later.
 static int add_target_dependencies(Manager *m) {
-    while (Unit *u = m->target_deps_queue) {
-        check(u->in_target_deps_queue);
-        list_remove<&Unit::target_deps_queue>(m->target_deps_queue, u);
-        u->in_target_deps_queue = false;
+    while (Unit *u = m->target_deps_queue.take()) {
         const UnitArray targets(u, UNIT_ATOM_ORDER_BEFORE_TARGET);
         TRY(targets.result());
         for (Unit *target : targets)
@@ -161,10 +158,8 @@ unsigned manager_dispatch_load_queue(Manager *m) {
         return 0;
     m->dispatching_load_queue = true;
     unsigned n = 0;
-    for (; Unit *u = m->load_queue; n++) {
-        check(u->in_load_queue);
+    for (; Unit *u = m->load_queue.first; n++)
         (void) unit_load(u);
-    }
     m->dispatching_load_queue = false;
     (void) add_target_dependencies(m);
     return n;

@@ -62,11 +62,10 @@ void manager_clear_jobs_and_units(Manager *m) {
         unit_free(u);
     manager_dispatch_cleanup_queue(m); // what is left of merged units
 
-    for (const Unit *queue : {m->load_queue, m->dbus_unit_queue, m->cleanup_queue, m->gc_unit_queue,
-                              m->cgroup_realize_queue, m->cgroup_empty_queue, m->cgroup_oom_queue,
-                              m->target_deps_queue, m->stop_when_unneeded_queue, m->start_when_upheld_queue,
-                              m->stop_when_bound_queue, m->release_resources_queue, m->trigger_notify_queue})
-        check(!queue);
+    check(!m->load_queue && !m->dbus_unit_queue && !m->cleanup_queue && !m->gc_unit_queue);
+    check(!m->cgroup_realize_queue && !m->cgroup_empty_queue && !m->cgroup_oom_queue);
+    check(!m->target_deps_queue && !m->stop_when_unneeded_queue && !m->start_when_upheld_queue);
+    check(!m->stop_when_bound_queue && !m->release_resources_queue && !m->trigger_notify_queue);
     check(!m->dbus_job_queue && !m->gc_job_queue && prioq_isempty(m->run_queue));
     check(hashmap_isempty(m->jobs) && hashmap_isempty(m->units));
     m->n_installed_jobs = m->n_failed_jobs = m->n_running_jobs = 0;

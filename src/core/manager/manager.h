@@ -146,11 +146,21 @@ struct Manager {
     uint64_t unit_cache_timestamp_hash;
     bool unit_file_state_outdated;
 
-    Unit *load_queue, *dbus_unit_queue, *cleanup_queue, *gc_unit_queue;
-    Job *dbus_job_queue, *gc_job_queue;
-    Unit *cgroup_realize_queue, *cgroup_empty_queue, *cgroup_oom_queue;
-    Unit *target_deps_queue, *stop_when_unneeded_queue, *start_when_upheld_queue, *stop_when_bound_queue;
-    Unit *release_resources_queue, *trigger_notify_queue;
+    Queue<&Unit::load_queue> load_queue;
+    Queue<&Unit::dbus_queue> dbus_unit_queue;
+    Queue<&Unit::cleanup_queue> cleanup_queue;
+    Queue<&Unit::gc_queue> gc_unit_queue;
+    Queue<&Unit::cgroup_realize_queue> cgroup_realize_queue;
+    Queue<&Unit::cgroup_empty_queue> cgroup_empty_queue;
+    Queue<&Unit::cgroup_oom_queue> cgroup_oom_queue;
+    Queue<&Unit::target_deps_queue> target_deps_queue;
+    Queue<&Unit::stop_when_unneeded_queue> stop_when_unneeded_queue;
+    Queue<&Unit::start_when_upheld_queue> start_when_upheld_queue;
+    Queue<&Unit::stop_when_bound_queue> stop_when_bound_queue;
+    Queue<&Unit::release_resources_queue> release_resources_queue;
+    Queue<&Unit::trigger_notify_queue> trigger_notify_queue;
+    Queue<&Job::dbus_queue> dbus_job_queue;
+    Queue<&Job::gc_queue> gc_job_queue;
     bool dispatching_load_queue;
 
     cv_event *event;

@@ -64,10 +64,7 @@ static int load(Unit *u) {
 }
 
 int unit_load(Unit *u) {
-    if (u->in_load_queue) {
-        list_remove<&Unit::load_queue>(u->manager->load_queue, u);
-        u->in_load_queue = false;
-    }
+    u->manager->load_queue.remove(u);
     if (u->type == _UNIT_TYPE_INVALID)
         return -EINVAL;
     if (u->load_state != UNIT_STUB)

@@ -28,62 +28,48 @@
 
 // ---- Joining ----
 
-// The flag says whether the unit is in the queue.
-#define ENQUEUE(u, queue, member, flag)                                                                      \
-    do {                                                                                                     \
-        (u)->flag = true;                                                                                    \
-        list_prepend<&Unit::member>((queue), (u));                                                           \
-    } while (false)
-
 void unit_add_to_load_queue(Unit *u) {
     check(u->type != _UNIT_TYPE_INVALID);
-    if (u->load_state == UNIT_STUB && !u->in_load_queue)
-        ENQUEUE(u, u->manager->load_queue, load_queue, in_load_queue);
+    if (u->load_state == UNIT_STUB)
+        u->manager->load_queue.add(u);
 }
 
 void unit_add_to_dbus_queue(Unit *u) {
-    if (u->load_state == UNIT_STUB || u->in_dbus_queue)
+    if (u->load_state == UNIT_STUB || u->dbus_queue.waits())
         return;
     if (cv_bus_track_count(u->manager->subscribed) <= 0 && cv_bus_track_count(u->bus_track) <= 0 &&
         set_isempty(u->manager->private_buses)) {
         u->sent_dbus_new_signal = true; // whoever comes later finds the unit there
         return;
     }
-    ENQUEUE(u, u->manager->dbus_unit_queue, dbus_queue, in_dbus_queue);
+    u->manager->dbus_unit_queue.add(u);
 }
 
-void unit_add_to_cleanup_queue(Unit *u) {
-    if (!u->in_cleanup_queue)
-        ENQUEUE(u, u->manager->cleanup_queue, cleanup_queue, in_cleanup_queue);
-}
+void unit_add_to_cleanup_queue(Unit *u) { u->manager->cleanup_queue.add(u); }
 
 void unit_add_to_gc_queue(Unit *u) {
-    if (!u->in_gc_queue && !u->in_cleanup_queue && unit_may_gc(u))
-        ENQUEUE(u, u->manager->gc_unit_queue, gc_queue, in_gc_queue);
+    if (!u->gc_queue.waits() && !u->cleanup_queue.waits() && unit_may_gc(u))
+        u->manager->gc_unit_queue.add(u);
 }
 
-void unit_add_to_target_deps_queue(Unit *u) {
-    if (!u->in_target_deps_queue)
-        ENQUEUE(u, u->manager->target_deps_queue, target_deps_queue, in_target_deps_queue);
-}
+void unit_add_to_target_deps_queue(Unit *u) { u->manager->target_deps_queue.add(u); }
 
 void unit_submit_to_stop_when_unneeded_queue(Unit *u) {
-    if (!u->in_stop_when_unneeded_queue && u->stop_when_unneeded &&
+    if (!u->stop_when_unneeded_queue.waits() && u->stop_when_unneeded &&
         UNIT_IS_ACTIVE_OR_RELOADING(unit_active_state(u)))
-        ENQUEUE(u, u->manager->stop_when_unneeded_queue, stop_when_unneeded_queue,
-                in_stop_when_unneeded_queue);
+        u->manager->stop_when_unneeded_queue.add(u);
 }
 
 void unit_submit_to_start_when_upheld_queue(Unit *u) {
-    if (!u->in_start_when_upheld_queue && UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)) &&
+    if (!u->start_when_upheld_queue.waits() && UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)) &&
         unit_has_dependency(u, UNIT_ATOM_UPHELD_BY_ACTIVE, nullptr))
-        ENQUEUE(u, u->manager->start_when_upheld_queue, start_when_upheld_queue, in_start_when_upheld_queue);
+        u->manager->start_when_upheld_queue.add(u);
 }
 
 void unit_submit_to_stop_when_bound_queue(Unit *u) {
-    if (!u->in_stop_when_bound_queue && UNIT_IS_ACTIVE_OR_RELOADING(unit_active_state(u)) &&
+    if (!u->stop_when_bound_queue.waits() && UNIT_IS_ACTIVE_OR_RELOADING(unit_active_state(u)) &&
         unit_has_dependency(u, UNIT_ATOM_BOUND_TO_ACTIVE, nullptr))
-        ENQUEUE(u, u->manager->stop_when_bound_queue, stop_when_bound_queue, in_stop_when_bound_queue);
+        u->manager->stop_when_bound_queue.add(u);
 }
 
 static bool keeps_directories_for_restarts(const Unit *u) {
@@ -92,15 +78,15 @@ static bool keeps_directories_for_restarts(const Unit *u) {
 }
 
 void unit_submit_to_release_resources_queue(Unit *u) {
-    if (u->in_release_resources_queue || u->job || u->nop_job || u->perpetual)
+    if (u->release_resources_queue.waits() || u->job || u->nop_job || u->perpetual)
         return;
     if (UNIT_VTABLE(u)->release_resources || keeps_directories_for_restarts(u))
-        ENQUEUE(u, u->manager->release_resources_queue, release_resources_queue, in_release_resources_queue);
+        u->manager->release_resources_queue.add(u);
 }
 
 void unit_submit_to_trigger_notify_queue(Unit *u) {
-    if (!u->in_trigger_notify_queue && unit_has_dependency(u, UNIT_ATOM_TRIGGERED_BY, nullptr))
-        ENQUEUE(u, u->manager->trigger_notify_queue, trigger_notify_queue, in_trigger_notify_queue);
+    if (!u->trigger_notify_queue.waits() && unit_has_dependency(u, UNIT_ATOM_TRIGGERED_BY, nullptr))
+        u->manager->trigger_notify_queue.add(u);
 }
 
 void unit_release_resources(Unit *u) {
@@ -138,8 +124,8 @@ static bool has_processes(const Unit *u) {
 
 bool unit_may_gc(Unit *u) {
     // Events and signals that wait for the unit come first.
-    if (has_job(u) || u->perpetual || u->cgroup_in_removal || u->in_cgroup_empty_queue ||
-        u->in_cgroup_oom_queue || u->in_dbus_queue || cv_bus_track_count(u->bus_track) > 0)
+    if (has_job(u) || u->perpetual || u->cgroup_in_removal || u->cgroup_empty_queue.waits() ||
+        u->cgroup_oom_queue.waits() || u->dbus_queue.waits() || cv_bus_track_count(u->bus_track) > 0)
         return false;
     const UnitActiveState state = unit_active_state(u);
     if (state != UNIT_INACTIVE && !(state == UNIT_FAILED && u->collect_mode == COLLECT_INACTIVE_OR_FAILED))
@@ -206,25 +192,19 @@ static void free_job(Job *j) {
 
 static void leave_all_queues(Unit *u) {
     Manager *m = u->manager;
-#define LEAVE(queue, member, flag)                                                                           \
-    if (u->flag) {                                                                                           \
-        list_remove<&Unit::member>(m->queue, u);                                                             \
-        u->flag = false;                                                                                     \
-    }
-    LEAVE(load_queue, load_queue, in_load_queue)
-    LEAVE(dbus_unit_queue, dbus_queue, in_dbus_queue)
-    LEAVE(cleanup_queue, cleanup_queue, in_cleanup_queue)
-    LEAVE(gc_unit_queue, gc_queue, in_gc_queue)
-    LEAVE(cgroup_realize_queue, cgroup_realize_queue, in_cgroup_realize_queue)
-    LEAVE(cgroup_empty_queue, cgroup_empty_queue, in_cgroup_empty_queue)
-    LEAVE(cgroup_oom_queue, cgroup_oom_queue, in_cgroup_oom_queue)
-    LEAVE(target_deps_queue, target_deps_queue, in_target_deps_queue)
-    LEAVE(stop_when_unneeded_queue, stop_when_unneeded_queue, in_stop_when_unneeded_queue)
-    LEAVE(start_when_upheld_queue, start_when_upheld_queue, in_start_when_upheld_queue)
-    LEAVE(stop_when_bound_queue, stop_when_bound_queue, in_stop_when_bound_queue)
-    LEAVE(release_resources_queue, release_resources_queue, in_release_resources_queue)
-    LEAVE(trigger_notify_queue, trigger_notify_queue, in_trigger_notify_queue)
-#undef LEAVE
+    m->load_queue.remove(u);
+    m->dbus_unit_queue.remove(u);
+    m->cleanup_queue.remove(u);
+    m->gc_unit_queue.remove(u);
+    m->cgroup_realize_queue.remove(u);
+    m->cgroup_empty_queue.remove(u);
+    m->cgroup_oom_queue.remove(u);
+    m->target_deps_queue.remove(u);
+    m->stop_when_unneeded_queue.remove(u);
+    m->start_when_upheld_queue.remove(u);
+    m->stop_when_bound_queue.remove(u);
+    m->release_resources_queue.remove(u);
+    m->trigger_notify_queue.remove(u);
 }
 
 Unit *unit_free(Unit *u) {

@@ -4,6 +4,7 @@
 #include "basic/cgroup/group-names.h"
 #include "basic/collections/hash-containers.h"
 #include "basic/collections/linked-list.h"
+#include "basic/collections/queue.h"
 #include "basic/identifier-type.h"
 #include "basic/log/log.h"
 #include "basic/text/name-table.h"
@@ -121,11 +122,11 @@ struct Unit {
         inactive_enter_timestamp;
 
     ListLinks<Unit> units_by_type;
-    ListLinks<Unit> load_queue, dbus_queue, cleanup_queue, gc_queue;
-    ListLinks<Unit> cgroup_realize_queue, cgroup_empty_queue, cgroup_oom_queue;
-    ListLinks<Unit> target_deps_queue, stop_when_unneeded_queue, start_when_upheld_queue,
+    QueuePlace<Unit> load_queue, dbus_queue, cleanup_queue, gc_queue;
+    QueuePlace<Unit> cgroup_realize_queue, cgroup_empty_queue, cgroup_oom_queue;
+    QueuePlace<Unit> target_deps_queue, stop_when_unneeded_queue, start_when_upheld_queue,
         stop_when_bound_queue;
-    ListLinks<Unit> release_resources_queue, trigger_notify_queue;
+    QueuePlace<Unit> release_resources_queue, trigger_notify_queue;
 
     Set *pids; // PidRef: the processes that the unit watches
     cv_event_source *rewatch_pids_event_source;
@@ -184,20 +185,6 @@ struct Unit {
     bool assert_result;
     bool transient;
     bool perpetual;
-
-    bool in_load_queue : 1;
-    bool in_dbus_queue : 1;
-    bool in_cleanup_queue : 1;
-    bool in_gc_queue : 1;
-    bool in_cgroup_realize_queue : 1;
-    bool in_cgroup_empty_queue : 1;
-    bool in_cgroup_oom_queue : 1;
-    bool in_target_deps_queue : 1;
-    bool in_stop_when_unneeded_queue : 1;
-    bool in_start_when_upheld_queue : 1;
-    bool in_stop_when_bound_queue : 1;
-    bool in_release_resources_queue : 1;
-    bool in_trigger_notify_queue : 1;
 
     bool sent_dbus_new_signal : 1;
     bool job_running_timeout_set : 1;

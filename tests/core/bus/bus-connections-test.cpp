@@ -231,11 +231,9 @@ TEST_F(UserConnections, ClientsNeitherHoldTheManagerNorItsUnitsForGood) {
     ASSERT_GE(cv_bus_get_unique_name(client.get(), &name), 0);
     Unit *u = load("a.target", "[Unit]\nDescription=A\n");
     ASSERT_GE(bus_unit_track_add_name(u, name), 0);
-    if (u->in_gc_queue) // as if it had been looked at and kept
-        list_remove<&Unit::gc_queue>(m->gc_unit_queue, u);
-    u->in_gc_queue = false;
+    m->gc_unit_queue.remove(u); // as if it had been looked at and kept
     bus_done_api(m);
-    EXPECT_TRUE(u->in_gc_queue);
+    EXPECT_TRUE(u->gc_queue.waits());
 
     const OwnedBus silent = connect_directly();
     cv_bus *bus = nullptr;

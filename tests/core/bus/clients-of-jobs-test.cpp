@@ -132,7 +132,7 @@ struct PrivateClients : ClientsOfJobs {
     Unit *load_quietly(const char *name, const std::string &text = {}) {
         Unit *u = load(name, text);
         while (m->dbus_unit_queue)
-            bus_unit_send_change_signal(m->dbus_unit_queue);
+            bus_unit_send_change_signal(m->dbus_unit_queue.first);
         news();
         return u;
     }
@@ -275,5 +275,5 @@ TEST_F(ClientsOfJobs, KeepTheirJobs) {
 
     client.reset();
     work_until([&] { return !j->bus_track; });
-    EXPECT_TRUE(j->in_gc_queue && job_may_gc(j));
+    EXPECT_TRUE(j->gc_queue.waits() && job_may_gc(j));
 }

@@ -99,7 +99,7 @@ TEST_F(MainLoop, AutomaticStopsHaveALimit) {
     as<Target>(u)->state = TARGET_ACTIVE;
     EXPECT_EQ(manager_ratelimit_requeue(u->auto_start_stop_event_source, 0, u), 0);
     EXPECT_EQ(u->auto_start_stop_event_source, nullptr);
-    EXPECT_EQ(m->stop_when_unneeded_queue, u);
+    EXPECT_EQ(m->stop_when_unneeded_queue.first, u);
 }
 
 TEST_F(MainLoop, UnitsFollowThoseThatUpholdOrBindThem) {

@@ -64,7 +64,7 @@ TEST_F(UnitLoading, AMergedUnitLeavesItsNamesAndEdgesToTheOther) {
     EXPECT_EQ(named("alias.service"), a);
     EXPECT_TRUE(unit_has_name(a, "alias.service"));
     EXPECT_EQ(ref.target, a);
-    EXPECT_TRUE(b->in_cleanup_queue);
+    EXPECT_TRUE(b->cleanup_queue.waits());
 
     Unit *c = make("c.service", UNIT_STUB);
     unit_add_dependency(a, UNIT_BEFORE, c, true, UNIT_DEPENDENCY_FILE);

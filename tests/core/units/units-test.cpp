@@ -91,7 +91,7 @@ TEST_F(Units, StayForAsLongAsSomebodyNeedsThem) {
     EXPECT_EQ(unit_ref_set(&ref, handler, handler), handler);
     EXPECT_EQ(u->refs_by_target, nullptr);
     EXPECT_EQ(handler->refs_by_target, &ref);
-    EXPECT_TRUE(u->in_gc_queue);
+    EXPECT_TRUE(u->gc_queue.waits());
 }
 
 TEST_F(Units, LeaveNothingBehind) {
