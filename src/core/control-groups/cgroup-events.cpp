@@ -9,6 +9,7 @@
 #include "basic/text/paths.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/cgroup-settings.h"
+#include "core/manager/news-order.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
@@ -147,10 +148,9 @@ static int make_oom_source(Manager *m) {
     int r = cv_event_add_defer(m->event, Out(source), on_cgroup_oom_event, m);
     if (r < 0)
         return log_error_errno(r, "Failed to create cgroup oom event source: %m");
-    r = cv_event_source_set_priority(source.get(), CV_EVENT_PRIORITY_NORMAL - 8);
+    r = hear_as(source.get(), News::OutOfMemory, "cgroup-oom");
     if (r < 0)
         return log_error_errno(r, "Failed to set priority of cgroup oom event source: %m");
-    (void) cv_event_source_set_description(source.get(), "cgroup-oom");
     m->cgroup_oom_event_source = source.release();
     return 0;
 }

@@ -10,6 +10,7 @@
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/device-program.h"
 #include "core/control-groups/socket-programs.h"
+#include "core/manager/news-order.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/machine/control-group-making.h"
@@ -72,14 +73,12 @@ static int make_empty_source(Manager *m) {
     int r = cv_event_add_defer(m->event, Out(source), on_cgroup_empty_event, m);
     if (r < 0)
         return log_error_errno(r, "Failed to create cgroup empty event source: %m");
-    // After processes were reaped and their messages read, so that no unit is told too early.
-    r = cv_event_source_set_priority(source.get(), CV_EVENT_PRIORITY_NORMAL - 5);
+    r = hear_as(source.get(), News::EmptyGroups, "cgroup-empty");
     if (r < 0)
         return log_error_errno(r, "Failed to set priority of cgroup empty event source: %m");
     r = cv_event_source_set_enabled(source.get(), CV_EVENT_OFF);
     if (r < 0)
         return log_error_errno(r, "Failed to disable cgroup empty event source: %m");
-    (void) cv_event_source_set_description(source.get(), "cgroup-empty");
     m->cgroup_empty_event_source = source.release();
     return 0;
 }
@@ -94,11 +93,8 @@ static int make_inotify_source(Manager *m) {
                             on_cgroup_inotify_event, m);
     if (r < 0)
         return log_error_errno(r, "Failed to watch control group inotify object: %m");
-    r = cv_event_source_set_priority(m->cgroup_inotify_event_source, CV_EVENT_PRIORITY_NORMAL - 9);
-    if (r < 0)
-        return log_error_errno(r, "Failed to set priority of inotify event source: %m");
-    (void) cv_event_source_set_description(m->cgroup_inotify_event_source, "cgroup-inotify");
-    return 0;
+    r = hear_as(m->cgroup_inotify_event_source, News::ControlGroups, "cgroup-inotify");
+    return r < 0 ? log_error_errno(r, "Failed to set priority of inotify event source: %m") : 0;
 }
 
 static void install_release_agent(Manager *m) {

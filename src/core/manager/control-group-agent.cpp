@@ -8,6 +8,7 @@
 #include "core/bus/bus-connections.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/manager/manager-jobs.h"
+#include "core/manager/news-order.h"
 #include "core/units/unit-execution.h"
 #include "fundamental/result.h"
 
@@ -18,7 +19,6 @@
 #include <sys/un.h>
 
 static constexpr size_t RECEIVE_BUFFER_SIZE = 8 * 1024 * 1024;
-static constexpr int64_t CGROUPS_AGENT_PRIORITY = CV_EVENT_PRIORITY_NORMAL - 9;
 
 // Nothing came after all, which is no reason to stop listening.
 static bool is_transient(ssize_t result) { return result < 0 && (errno == EAGAIN || errno == EINTR); }
@@ -64,10 +64,9 @@ int manager_setup_cgroups_agent(Manager *m) {
                         manager_dispatch_cgroups_agent_fd, m);
     if (r < 0)
         return log_error_errno(r, "Failed to allocate cgroups agent event source: %m");
-    r = cv_event_source_set_priority(source.get(), CGROUPS_AGENT_PRIORITY);
+    r = hear_as(source.get(), News::ControlGroups, "manager-cgroups-agent");
     if (r < 0)
         return log_error_errno(r, "Failed to set priority of cgroups agent event source: %m");
-    (void) cv_event_source_set_description(source.get(), "manager-cgroups-agent");
     m->cgroups_agent_event_source = source.release();
     return 0;
 }

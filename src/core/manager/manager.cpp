@@ -18,6 +18,7 @@
 #include "core/manager/generators.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager-state-lines.h"
+#include "core/manager/news-order.h"
 #include "core/manager/signal-handling.h"
 #include "core/manager/system-watches.h"
 #include "core/manager/unit-defaults.h"
@@ -41,9 +42,7 @@
 
 static constexpr char EXECUTOR[] = "corvane-executor",
                       INSTALLED_EXECUTOR[] = "/usr/lib/corvane/corvane-executor";
-static constexpr int64_t SIGNAL_PRIORITY = CV_EVENT_PRIORITY_NORMAL - 6, // after what processes said before
-    CHILD_PRIORITY = CV_EVENT_PRIORITY_NORMAL - 7;
-// With that priority a service that never stops forking would keep the manager from everything else.
+// Heard so early, a service that never stops forking would keep the manager from everything else.
 static constexpr usec_t CHILDREN_TURN = 100 * USEC_PER_MSEC, CHILDREN_SHARE = 30 * USEC_PER_MSEC;
 
 // ---- Creation ----
@@ -135,14 +134,13 @@ static int find_credentials(Manager *m) {
 }
 
 // A source that others turn on when there is work for it.
-static int add_deferred(Manager *m, cv_event_source **source, cv_event_handler callback, int64_t priority,
+static int add_deferred(Manager *m, cv_event_source **source, cv_event_handler callback, News news,
                         const char *description) {
     check(!*source);
     OwnedEventSource made;
     TRY(cv_event_add_defer(m->event, Out(made), callback, m));
-    TRY(cv_event_source_set_priority(made.get(), priority));
+    TRY(hear_as(made.get(), news, description));
     TRY(cv_event_source_set_enabled(made.get(), CV_EVENT_OFF));
-    (void) cv_event_source_set_description(made.get(), description);
     *source = made.release();
     return 0;
 }
@@ -168,8 +166,7 @@ static int setup_signals(Manager *m) {
         return -errno;
     TRY(cv_event_add_io(m->event, &m->signal_event_source, m->signal_fd, EPOLLIN, manager_dispatch_signal_fd,
                         m));
-    (void) cv_event_source_set_description(m->signal_event_source, "manager-signal");
-    return cv_event_source_set_priority(m->signal_event_source, SIGNAL_PRIORITY);
+    return hear_as(m->signal_event_source, News::Signals, "manager-signal");
 }
 
 // The keys that ask for a restart and for attention become signals to process 1.
@@ -192,7 +189,7 @@ static int setup_surroundings(Manager *m) {
     TRY(manager_setup_time_change(m));
     (void) manager_read_timezone_stat(m);
     manager_setup_timezone_change(m);
-    TRY(add_deferred(m, &m->sigchld_event_source, manager_dispatch_sigchld, CHILD_PRIORITY,
+    TRY(add_deferred(m, &m->sigchld_event_source, manager_dispatch_sigchld, News::ProcessEnds,
                      "manager-sigchld"));
     TRY(cv_event_source_set_time_share(m->sigchld_event_source, CHILDREN_TURN, CHILDREN_SHARE));
     TRY(manager_setup_memory_pressure_event_source(m));
@@ -265,7 +262,7 @@ int manager_new(RuntimeScope scope, TestRunFlags test_run_flags, Manager **ret) 
     TRY(find_directories(m));
     TRY(find_credentials(m));
     TRY(cv_event_default(&m->event));
-    TRY(add_deferred(m, &m->run_queue_event_source, manager_dispatch_run_queue, CV_EVENT_PRIORITY_IDLE,
+    TRY(add_deferred(m, &m->run_queue_event_source, manager_dispatch_run_queue, News::Jobs,
                      "manager-run-queue"));
 
     if (m->test_run_flags & TEST_RUN_MINIMAL)

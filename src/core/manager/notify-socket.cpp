@@ -11,6 +11,7 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
+#include "core/manager/news-order.h"
 #include "core/manager/process-units.h"
 #include "core/unit-types/service-steps.h"
 #include "fundamental/result.h"
@@ -28,9 +29,7 @@
 
 static constexpr size_t RECEIVE_BUFFER_SIZE = 8 * 1024 * 1024;
 static constexpr size_t MESSAGE_MAX = 4096;
-// Before the ends of processes: what they said last counts.
-static constexpr int64_t PRIORITY = CV_EVENT_PRIORITY_NORMAL - 8;
-// With that priority a service that never stops talking would keep the manager from everything else.
+// Heard so early, a service that never stops talking would keep the manager from everything else.
 static constexpr usec_t TURN = 100 * USEC_PER_MSEC, SHARE = 40 * USEC_PER_MSEC;
 static constexpr unsigned WAITING_MAX = 512; // that the kernel keeps for a socket, as usually configured
 
@@ -82,13 +81,12 @@ int manager_setup_notify(Manager *m) {
     int r = cv_event_add_io(m->event, Out(source), m->notify_fd, EPOLLIN, manager_dispatch_notify_fd, m);
     if (r < 0)
         return log_error_errno(r, "Failed to allocate notify event source: %m");
-    r = cv_event_source_set_priority(source.get(), PRIORITY);
+    r = hear_as(source.get(), News::Notifications, "manager-notify");
     if (r < 0)
         return log_error_errno(r, "Failed to set priority of notify event source: %m");
     r = cv_event_source_set_time_share(source.get(), TURN, SHARE);
     if (r < 0)
         return log_error_errno(r, "Failed to limit the time for notifications: %m");
-    (void) cv_event_source_set_description(source.get(), "manager-notify");
     m->notify_event_source = source.release();
     return 0;
 }

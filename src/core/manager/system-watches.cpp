@@ -8,6 +8,7 @@
 #include "basic/log/log.h"
 #include "basic/time/time-values.h"
 #include "core/manager/all-units.h"
+#include "core/manager/news-order.h"
 #include "core/units/unit.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
@@ -22,7 +23,6 @@
 #include <unistd.h>
 
 // Before everything of the ordinary priority: timers should see the new time first.
-static constexpr int64_t CLOCK_PRIORITY = CV_EVENT_PRIORITY_NORMAL - 1;
 
 // Some start others then, which may load more.
 template <void (*UnitVTable::*operation)(Unit *u)> static void tell_units(Manager *m) {
@@ -50,7 +50,7 @@ int manager_setup_time_change(Manager *m) {
     int r = event_add_time_change(m->event, &m->time_change_event_source, on_clock_set, m);
     if (r < 0)
         return log_error_errno(r, "Failed to create time change event source: %m");
-    r = cv_event_source_set_priority(m->time_change_event_source, CLOCK_PRIORITY);
+    r = hear_as(m->time_change_event_source, News::Clock, "time-change");
     if (r < 0)
         return log_error_errno(r, "Failed to set priority of time change event sources: %m");
     log_debug("Set up TFD_TIMER_CANCEL_ON_SET timerfd.");
@@ -104,7 +104,7 @@ void manager_setup_timezone_change(Manager *m) {
         log_error_errno(r, "Failed to create timezone change event source: %m");
         return;
     }
-    r = cv_event_source_set_priority(source.get(), CLOCK_PRIORITY);
+    r = hear_as(source.get(), News::Clock, "manager-timezone");
     if (r < 0) {
         log_error_errno(r, "Failed to set priority of timezone change event sources: %m");
         return;

@@ -8,6 +8,7 @@
 #include "core/bus/bus-connections.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/manager/manager-jobs.h"
+#include "core/manager/news-order.h"
 #include "core/units/unit-execution.h"
 #include "fundamental/result.h"
 
@@ -18,7 +19,6 @@
 #include <sys/un.h>
 
 static constexpr size_t RECEIVE_BUFFER_SIZE = 8 * 1024 * 1024;
-static constexpr int64_t USER_LOOKUP_PRIORITY = CV_EVENT_PRIORITY_NORMAL - 11;
 
 // Nothing came after all, which is no reason to stop listening.
 static bool is_transient(ssize_t result) { return result < 0 && (errno == EAGAIN || errno == EINTR); }
@@ -43,10 +43,9 @@ int manager_setup_user_lookup_fd(Manager *m) {
                             manager_dispatch_user_lookup_fd, m);
     if (r < 0)
         return log_error_errno(r, "Failed to allocate user lookup event source: %m");
-    r = cv_event_source_set_priority(source.get(), USER_LOOKUP_PRIORITY);
+    r = hear_as(source.get(), News::UsersOfCommands, "user-lookup");
     if (r < 0)
         return log_error_errno(r, "Failed to set priority of user lookup event source: %m");
-    (void) cv_event_source_set_description(source.get(), "user-lookup");
     m->user_lookup_event_source = source.release();
     return 0;
 }

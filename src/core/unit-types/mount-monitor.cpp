@@ -8,6 +8,7 @@
 #include "basic/units/unit-names.h"
 #include "core/jobs/job-life.h"
 #include "core/manager/manager-jobs.h"
+#include "core/manager/news-order.h"
 #include "core/unit-types/common-steps.h"
 #include "core/unit-types/device.h"
 #include "core/units/unit-execution.h"
@@ -260,8 +261,7 @@ static int start_monitor(Manager *m) {
     r = cv_event_add_io(m->event, &m->mount_event_source, fd, EPOLLIN, dispatch_io, m);
     if (r < 0)
         return log_error_errno(r, "Failed to watch mount file descriptor: %m");
-    // Before the exits of the commands that make the mounts.
-    r = cv_event_source_set_priority(m->mount_event_source, CV_EVENT_PRIORITY_NORMAL - 10);
+    r = hear_as(m->mount_event_source, News::MountsAndSwaps, "mount-monitor-dispatch");
     if (r < 0)
         return log_error_errno(r, "Failed to adjust mount watch priority: %m");
     r = limit_readings(m->mount_event_source);
@@ -269,7 +269,6 @@ static int start_monitor(Manager *m) {
         r = cv_event_source_set_ratelimit_expire_callback(m->mount_event_source, on_ratelimit_expire);
     if (r < 0)
         return log_error_errno(r, "Failed to enable rate limit for mount events: %m");
-    (void) cv_event_source_set_description(m->mount_event_source, "mount-monitor-dispatch");
     return 0;
 }
 

@@ -1,5 +1,6 @@
 // Watches on a path: on itself, and on every directory above it in case the rest isn't there yet or moves
 // away.
+#include "core/manager/news-order.h"
 #include "core/unit-types/path.h"
 
 #include "basic/files/file-identity.h"
@@ -129,8 +130,7 @@ static int start_listening(PathSpec *s, cv_event_io_handler handler) {
         cv_event_add_io(s->unit->manager->event, &s->event_source, s->inotify_fd, EPOLLIN, handler, s);
     if (r < 0)
         return log_error_errno(r, "Failed to add inotify fd to event loop: %m");
-    (void) cv_event_source_set_description(s->event_source, "path");
-    (void) cv_event_source_set_priority(s->event_source, CV_EVENT_PRIORITY_IDLE);
+    (void) hear_as(s->event_source, News::Paths, "path");
     (void) cv_event_source_set_time_share(s->event_source, TURN, SHARE);
     return 0;
 }

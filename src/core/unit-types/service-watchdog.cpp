@@ -2,6 +2,7 @@
 // executed.
 #include "basic/log/log.h"
 #include "basic/time/time-values.h"
+#include "core/manager/news-order.h"
 #include "core/unit-types/service-steps.h"
 #include "fundamental/result.h"
 
@@ -51,9 +52,7 @@ void service_start_watchdog(Service *s) {
             log_unit_warning_errno(u, r, "Failed to add watchdog timer: %m");
             return;
         }
-        (void) cv_event_source_set_description(s->watchdog_event_source, "service-watchdog");
-        // Signs that have come already are read first.
-        r = cv_event_source_set_priority(s->watchdog_event_source, CV_EVENT_PRIORITY_IDLE);
+        r = hear_as(s->watchdog_event_source, News::MissingSigns, "service-watchdog");
     }
     if (r < 0)
         log_unit_warning_errno(u, r, "Failed to install watchdog timer: %m");
@@ -102,11 +101,9 @@ int service_allocate_exec_fd_event_source(Service *s, int fd, cv_event_source **
     int r = cv_event_add_io(u->manager->event, Out(source), fd, 0, on_exec_pipe, s);
     if (r < 0)
         return log_unit_error_errno(u, r, "Failed to allocate exec_fd event source: %m");
-    // After notifications and exits, before everything else.
-    r = cv_event_source_set_priority(source.get(), CV_EVENT_PRIORITY_NORMAL - 3);
+    r = hear_as(source.get(), News::ExecutedCommands, "service exec_fd");
     if (r < 0)
         return log_unit_error_errno(u, r, "Failed to adjust priority of exec_fd event source: %m");
-    (void) cv_event_source_set_description(source.get(), "service exec_fd");
     r = cv_event_source_set_io_fd_own(source.get(), true);
     if (r < 0)
         return log_unit_error_errno(u, r, "Failed to pass ownership of fd to event source: %m");

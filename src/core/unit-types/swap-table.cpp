@@ -1,5 +1,6 @@
 // Keeps the swap units in step with the kernel's table of swap areas. One area has a unit for each name of
 // its device.
+#include "core/manager/news-order.h"
 #include "core/unit-types/swap.h"
 
 #include "basic/collections/linked-list.h"
@@ -183,12 +184,8 @@ static int open_table(Manager *m) {
     int r = cv_event_add_io(m->event, &m->swap_event_source, fileno(m->proc_swaps), EPOLLPRI, dispatch_io, m);
     if (r < 0)
         return log_error_errno(r, "Failed to watch /proc/swaps: %m");
-    // Before the exits of the commands that switch areas on and off.
-    r = cv_event_source_set_priority(m->swap_event_source, CV_EVENT_PRIORITY_NORMAL - 10);
-    if (r < 0)
-        return log_error_errno(r, "Failed to change /proc/swaps priority: %m");
-    (void) cv_event_source_set_description(m->swap_event_source, "swap-proc");
-    return 0;
+    r = hear_as(m->swap_event_source, News::MountsAndSwaps, "swap-proc");
+    return r < 0 ? log_error_errno(r, "Failed to change /proc/swaps priority: %m") : 0;
 }
 
 void swap_enumerate(Manager *m) {

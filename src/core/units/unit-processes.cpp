@@ -11,6 +11,7 @@
 #include "core/control-groups/cgroup-processes.h"
 #include "core/manager/child-events.h"
 #include "core/manager/manager.h"
+#include "core/manager/news-order.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-error.h"
@@ -149,10 +150,9 @@ static int add_rewatch_event(Unit *u) {
     int r = cv_event_add_defer(u->manager->event, Out(source), on_rewatch_pids_event, u);
     if (r < 0)
         return log_error_errno(r, "Failed to allocate event source for tidying watched PIDs: %m");
-    r = cv_event_source_set_priority(source.get(), 100); // when the ends of processes have been told
+    r = hear_as(source.get(), News::LostProcesses, "tidy-watch-pids");
     if (r < 0)
         return log_error_errno(r, "Failed to adjust priority of event source for tidying watched PIDs: %m");
-    (void) cv_event_source_set_description(source.get(), "tidy-watch-pids");
     u->rewatch_pids_event_source = source.release();
     return 0;
 }

@@ -1,0 +1,30 @@
+#pragma once
+// The order in which process 1 hears what is new, first to last. Something may be understood only with what
+// stands before it: a process's end after the last that it said, a stopped unit after the end of its
+// processes.
+#include "libcorvane/cv-event/event-loop.h"
+
+enum class News : int64_t {
+    UsersOfCommands = CV_EVENT_PRIORITY_NORMAL - 11, // and groups, which starting commands have found out
+    MountsAndSwaps,                                  // that commands made, which end then
+    ControlGroups,
+    Notifications,
+    OutOfMemory = Notifications,
+    ProcessEnds,
+    Signals,
+    EmptyGroups,
+    ExecutedCommands = CV_EVENT_PRIORITY_NORMAL - 3,
+    Clock = CV_EVENT_PRIORITY_NORMAL - 1,
+    AllOthers = CV_EVENT_PRIORITY_NORMAL,
+    // These take turns: who asks without end is in nobody's way.
+    Jobs = CV_EVENT_PRIORITY_IDLE,
+    Clients = Jobs,
+    Paths = Jobs,
+    MissingSigns = Jobs, // of life, after all that have come
+    LostProcesses = Jobs,
+};
+
+inline int hear_as(cv_event_source *source, News news, const char *description) {
+    (void) cv_event_source_set_description(source, description);
+    return cv_event_source_set_priority(source, static_cast<int64_t>(news));
+}
