@@ -134,6 +134,11 @@ static void pass_over_copies(JournalFile *f, const EntryTraits &last) {
 
 // ---- Files that come and go ----
 
+static void take_current_entry(cv_journal *j, JournalFile *f) {
+    if (!j->current_file && cv_id128_equal(f->file_id, j->current_file_id))
+        j->current_file = f;
+}
+
 void leave_place(cv_journal *j, JournalFile *f) {
     OwnedBlock<LeftPlace> left(f->place > 0 ? allocate_zeroed<LeftPlace>() : nullptr);
     if (!left)
@@ -143,9 +148,11 @@ void leave_place(cv_journal *j, JournalFile *f) {
     Object *o;
     if (journal_file_next_entry(f, f->place, DIRECTION_UP, &o, nullptr) > 0)
         left->last = traits_of(o->entry);
-    for (auto *other : values<JournalFile>(j->files))
+    for (auto *other : values<JournalFile>(j->files)) {
+        take_current_entry(j, other);
         if (other->place > 0 && other->header->state == STATE_ONLINE)
             pass_over_copies(other, left->last);
+    }
     free(hashmap_remove<LeftPlace>(j->places_left, &f->file_id));
     if (hashmap_ensure_put(&j->places_left, &left_place_ops, &left->file_id, left.get()) > 0)
         (void) left.release();
@@ -155,6 +162,7 @@ void take_place(cv_journal *j, JournalFile *f) {
     f->file_id = f->header->file_id;
     if (!j->has_places || j->location.type == LOCATION_SEEK) // it will be sought
         return;
+    take_current_entry(j, f);
     if (const auto *left = hashmap_get<LeftPlace>(j->places_left, &f->file_id)) {
         f->place = left->place;
         return;

@@ -127,6 +127,7 @@ static void show(cv_journal *j, JournalFile *f, const Object *o, Direction direc
                    .boot_id = o->entry.boot_id,
                    .xor_hash = o->entry.xor_hash};
     j->current_file = f;
+    j->current_file_id = f->file_id;
     j->current_offset = f->current_offset;
     j->current_field = 0;
     pass_over(f, direction);
@@ -229,6 +230,7 @@ int cv_journal_previous_skip(cv_journal *j, uint64_t skip) {
 
 void detach_location(cv_journal *j) {
     j->current_file = nullptr;
+    j->current_file_id = {};
     j->current_field = 0;
     j->has_places = false;
     hashmap_clear(j->places_left);

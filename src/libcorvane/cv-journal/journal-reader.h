@@ -48,7 +48,8 @@ struct cv_journal {
     Hashmap *newest_by_boot_id; // queues of files, see newest-entries.cpp
 
     Location location;
-    JournalFile *current_file; // with the entry that the reader is at
+    JournalFile *current_file;  // with the entry that the reader is at
+    cv_id128_t current_file_id; // by which it is found again
     uint64_t current_offset;
     uint64_t current_field;
     Match *level0, *level1, *level2; // where new conditions, alternatives and values go

@@ -283,6 +283,7 @@ TEST(JournalReader, FollowsItsFiles) {
     a.file.reset(f);
     a.add({"N=2"});
     EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_INVALIDATE);
+    EXPECT_EQ(value(j.get(), "N"), "1"); // its file has another name now
     EXPECT_EQ(all(j.get()), "2");
     EXPECT_EQ(all(j.get(), cv_journal_previous), "1 0");
     for (const auto &entry : std::filesystem::directory_iterator(scratch.path()))

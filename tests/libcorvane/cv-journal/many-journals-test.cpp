@@ -334,6 +334,9 @@ TEST(ManyJournals, WhoeverFollowsSeesEachEntryOnce) {
             if (world.random(4) == 0 && has_new_file) {
                 EXPECT_EQ(poll(&waiting, 1, 0), 1);
                 EXPECT_EQ(cv_journal_process(j.get()), CV_JOURNAL_INVALIDATE);
+                if (clocks == AGREE && !shown.empty()) { // its file may have another name now
+                    EXPECT_EQ(number(j.get()), shown.back());
+                }
                 has_new_file = false;
             }
         }
