@@ -181,19 +181,6 @@ static int find_data(const Match *m, JournalFile *f, Object **ret, uint64_t *ret
     return is_damaged(r) ? 0 : r; // newer values come later, so it was lost with them or never there
 }
 
-// Of several alternatives the nearest.
-static int nearest_of(const Match *m, Direction direction, auto search, uint64_t *ret) {
-    bool found = false;
-    for (const Match *child : children_of(m)) {
-        uint64_t p;
-        if (TRY(search(child, &p)) == 0)
-            continue;
-        *ret = found ? nearer(*ret, p, direction) : p;
-        found = true;
-    }
-    return found;
-}
-
 // The first entry at the offset or beyond it that the match holds for.
 static int next_for_match(const Match *m, JournalFile *f, uint64_t after, Direction direction,
                           uint64_t *ret) {
@@ -203,11 +190,17 @@ static int next_for_match(const Match *m, JournalFile *f, uint64_t after, Direct
         return r <= 0 ? r
                       : journal_file_move_to_entry_by_offset_for_data(f, d, after, direction, nullptr, ret);
     }
-    if (m->type == MATCH_OR_TERM)
-        return nearest_of(
-            m, direction,
-            [&](const Match *child, uint64_t *p) { return next_for_match(child, f, after, direction, p); },
-            ret);
+    if (m->type == MATCH_OR_TERM) { // the nearest of them
+        bool found = false;
+        for (const Match *child : children_of(m)) {
+            uint64_t p;
+            if (TRY(next_for_match(child, f, after, direction, &p)) == 0)
+                continue;
+            *ret = found ? nearer(*ret, p, direction) : p;
+            found = true;
+        }
+        return found;
+    }
 
     // All of them: each in turn moves on to the last one's entry, until none has to.
     uint64_t p = after;
