@@ -1,8 +1,6 @@
 #pragma once
-// Disk images taken apart: which partitions they hold, and how these are opened and mounted.
-//
-//     dissect_loop_device(…, Out(image)), dissected_image_decrypt(…), dissected_image_mount(…),
-//     dissected_image_relinquish(…)
+// Disk images taken apart: which partitions they hold, and how these are opened and mounted. Who wants to use
+// an image finds all steps in their order in attached-image.h.
 #include "basic/identifier-type.h"
 #include "basic/text/string-vector.h"
 #include "fundamental/api.h"
