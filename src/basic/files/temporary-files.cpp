@@ -183,7 +183,8 @@ int link_tmpfile_at(int fd, int dir_fd, const char *path, const char *target, Li
     if (sync && fsync(fd) < 0)
         return -errno;
     TRY(move_into_place(fd, dir_fd, path, target, flags & LINK_TMPFILE_REPLACE));
-    return sync ? fsync_directory_of_file(fd) : 0;
+    const int r = sync ? fsync_directory_of_file(fd) : 0;
+    return r == -EINVAL ? 0 : r; // some file systems do so for files only
 }
 
 int flink_tmpfile_at(FILE *f, int dir_fd, const char *path, const char *target, LinkTmpfileFlags flags) {
