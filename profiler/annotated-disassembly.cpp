@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <libintl.h>
-#include <ranges>
 
 namespace {
 
@@ -110,8 +109,15 @@ int64_t Module::Disassembly::first_metrics(Function *function) const {
         const auto *measured = static_cast<DbeInstr *>(module_.instruction_metrics_->fetch(index)->obj);
         return measured->function != function && measured->pc_cmp(start) < 0;
     };
-    const auto all = std::views::iota(int64_t{0}, module_.instruction_metrics_->size());
-    return *std::ranges::partition_point(all, lies_before);
+    int64_t first = 0;
+    for (int64_t end = module_.instruction_metrics_->size(); first < end;) {
+        const int64_t middle = first + (end - first) / 2;
+        if (lies_before(middle))
+            first = middle + 1;
+        else
+            end = middle;
+    }
+    return first;
 }
 
 void Module::Disassembly::show_function(Function *function) {

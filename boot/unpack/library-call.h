@@ -10,5 +10,5 @@ public:
     LibraryCall(const LibraryCall &) = delete;
 
 private:
-    unsigned long flags_, cr4_, thread_block_;
+    [[maybe_unused]] unsigned long flags_, cr4_, thread_block_;
 };

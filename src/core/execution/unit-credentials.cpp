@@ -260,7 +260,7 @@ int CredentialWriter::exists(const char *id) const {
 
 // A server behind a socket learns from the name of our end which credential is wanted.
 static OwnedString name_of_client(const char *unit, const char *id) {
-    constexpr size_t room = sizeof sockaddr_un::sun_path - strlen("@0123456789abcdef/unit//") - 1, hash = 16;
+    const size_t room = sizeof sockaddr_un::sun_path - strlen("@0123456789abcdef/unit//") - 1, hash = 16;
     const OwnedString short_id = shorten_name(id, room - hash);
     const OwnedString short_unit =
         short_id ? shorten_name(unit, room - strlen(short_id.get())) : OwnedString();

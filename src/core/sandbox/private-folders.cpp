@@ -65,7 +65,7 @@ int setup_one_tmp_dir(const char *id, const char *prefix, char **path, char **tm
     check(id && prefix && path);
     cv_id128_t boot;
     TRY(cv_id128_get_boot(&boot));
-    constexpr size_t longest = NAME_MAX - strlen("corvane-private-") - 32 - strlen("--XXXXXX");
+    const size_t longest = NAME_MAX - strlen("corvane-private-") - 32 - strlen("--XXXXXX");
     const OwnedString name = TRY_NEW(shorten_name(id, longest));
     const OwnedString pattern =
         TRY_NEW(strjoin(prefix, "/corvane-private-", id128_text(boot).text, "-", name.get(), "-XXXXXX"));

@@ -71,7 +71,7 @@ TEST(RearrangingStdio, NothingIsLostWhenNumbersOverlap) {
     } cases[] = {{0, 1, 2},  {1, 0, 2},  {1, 2, 0},     {2, 2, 2},     {10, 11, 12},       {10, 10, 10},
                  {11, 0, 0}, {0, 10, 1}, {NONE, 0, 10}, {10, NONE, 1}, {NONE, NONE, NONE}, {2, 1, NONE}};
     for (const auto &[input, output, error] : cases)
-        run_in_child([&, wanted = std::initializer_list<int>{input, output, error}] {
+        run_in_child([&] {
             std::map<int, ino_t> files{{NONE, file_behind(open("/dev/null", O_RDONLY | O_CLOEXEC))}};
             for (const int number : {0, 1, 2, 10, 11, 12})
                 files[number] = place_file(number);

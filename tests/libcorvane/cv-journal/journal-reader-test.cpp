@@ -482,8 +482,7 @@ TEST(JournalReader, BelongsToItsProcess) {
     (void) good.release();
     EXPECT_EQ(all(other.get()), "0");
     EXPECT_EQ(cv_journal_get_fd(other.get()), -EMEDIUMTYPE);
-    EXPECT_EQ(cv_journal_open_directory_fd(Out(other), fcntl(fds[0], F_GETFD) < 0 ? bad.get() : -1, 0),
-              -EBADF);
+    EXPECT_EQ(cv_journal_open_directory_fd(Out(other), -1, 0), -EBADF);
 }
 
 // Nobody searches for files that were named, so lost events must not cost them.

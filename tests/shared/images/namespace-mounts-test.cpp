@@ -29,7 +29,7 @@ public:
                               mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr) == 0 &&
                               mount("/run/propagate", "/run/incoming", nullptr, MS_BIND, nullptr) == 0 &&
                               write(ready[1], "x", 1) == 1;
-            for (; done;)
+            while (done)
                 pause();
             _exit(1);
         }
