@@ -46,7 +46,7 @@ namespace {
 struct Options {
     RuntimeScope scope = getpid() == 1 ? RUNTIME_SCOPE_SYSTEM : RUNTIME_SCOPE_USER;
     const char *unit = nullptr;
-    ShowStatus show_status = SHOW_STATUS_YES;
+    ShowStatus show_status = _SHOW_STATUS_INVALID; // as the settings say
     OwnedString confirm_spawn;
     ExecOutput std_output = _EXEC_OUTPUT_INVALID, std_error = _EXEC_OUTPUT_INVALID;
     bool service_watchdogs = true;
@@ -149,16 +149,6 @@ static int read_options(int argc, char *argv[], Options &o) {
     return 0;
 }
 
-// The manager itself needs many descriptors; programs that can't handle them keep the limit that is usual.
-static int set_limits(Manager *m, const Options &o) {
-    rlimit usual = o.usual_files;
-    if (usual.rlim_max == 0 && getrlimit(RLIMIT_NOFILE, &usual) < 0)
-        return -errno;
-    if (!m->defaults.rlimit[RLIMIT_NOFILE])
-        m->defaults.rlimit[RLIMIT_NOFILE] = TRY_NEW(make_object(rlimit(usual)));
-    return rlimit_nofile_bump(-1);
-}
-
 static void stamp_start(Manager *m, const Options &o, const MachineStart &start) {
     if (o.state_fd < 0) // a former manager tells whether this start began with the kernel's
         m->timestamps[MANAGER_TIMESTAMP_KERNEL] = {start.program.realtime - start.program.monotonic, 0};
@@ -172,26 +162,30 @@ static void stamp_start(Manager *m, const Options &o, const MachineStart &start)
 // What is set for all units, which take it while they are loaded.
 static void read_settings(Manager *m, const Options &o) {
     UnitDefaults units;
-    read_manager_settings(m, units);
+    ShowStatus show_status = SHOW_STATUS_YES;
+    read_manager_settings(m, units, show_status);
+    const OnExit done([&] { unit_defaults_done(&units); });
+    if (o.show_status >= 0)
+        manager_set_show_status(m, o.show_status, "command line");
+    else
+        manager_set_show_status(m, show_status, "settings");
     if (o.std_output >= 0)
         units.std_output = o.std_output;
     if (o.std_error >= 0)
         units.std_error = o.std_error;
-    memcpy(units.rlimit, m->defaults.rlimit, sizeof units.rlimit);
-    if (manager_set_unit_defaults(m, &units) < 0)
+    // Programs that can't handle as many descriptors as the manager keep the limit that is usual.
+    rlimit *&files = units.rlimit[RLIMIT_NOFILE];
+    files = files ? files : make_object(rlimit(o.usual_files));
+    if (!files || manager_set_unit_defaults(m, &units) < 0)
         (void) log_oom();
 }
 
 static void configure(Manager *m, const Options &o, const MachineStart &start) {
     stamp_start(m, o, start);
-    manager_set_show_status(m, o.show_status, "command line");
     if (o.state_fd < 0 || o.switched_root) // a first boot goes on over a re-execution
         manager_set_first_boot(m, start.first_boot);
     m->confirm_spawn = o.confirm_spawn.get();
     m->service_watchdogs = o.service_watchdogs;
-    const int r = set_limits(m, o);
-    if (r < 0)
-        log_warning_errno(r, "Failed to raise the limit of open files, ignoring: %m");
     read_settings(m, o);
 }
 
@@ -352,11 +346,17 @@ int main(int argc, char *argv[]) {
     (void) mac_init(); // managers that begin later make files, too
     if (is_first)
         umask(0); // sockets have the modes that are asked for
+    if (options.usual_files.rlim_max == 0)
+        (void) getrlimit(RLIMIT_NOFILE, &options.usual_files);
+    const int raised = rlimit_nofile_bump(-1); // the manager itself needs many descriptors
+    if (raised < 0)
+        log_warning_errno(raised, "Failed to raise the limit of open files, ignoring: %m");
     if (options.scope == RUNTIME_SCOPE_USER)
         start_session();
     if (!is_first && make_reaper_process(true) < 0)
         log_warning_errno(errno, "Failed to make us a subreaper, ignoring: %m");
-    const Program program = {readlink_malloc("/proc/self/exe", Out(path)) < 0 ? argv[0] : path.get(), argv};
+    const Program program = {readlink_malloc("/proc/self/exe", Out(path)) < 0 ? argv[0] : path.get(), argv,
+                             options.usual_files};
     if (char *mark = path ? endswith(path.get(), " (deleted)") : nullptr)
         *mark = '\0'; // a new version took its place, but couldn't be executed
 

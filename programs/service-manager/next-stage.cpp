@@ -84,7 +84,6 @@ namespace {
 struct KeptState {
     OwnedStream lines;
     OwnedFDSet fds;
-    OwnedString usual_files; // the limit of open files before it was raised for the manager itself
 };
 
 } // namespace
@@ -102,8 +101,6 @@ static int has_manager(const char *root, const char *path) {
 static int write_state(Manager *m, KeptState &state) {
     TRY(manager_open_serialization(m, Out(state.lines)));
     state.fds = OwnedFDSet(TRY_NEW(fdset_new()));
-    if (const rlimit *usual = m->defaults.rlimit[RLIMIT_NOFILE])
-        TRY(rlimit_format(usual, Out(state.usual_files)));
     TRY(manager_serialize(m, state.lines.get(), state.fds.get(), m->switching_root));
     TRY(fflush_and_check(state.lines.get()));
     return fseeko(state.lines.get(), 0, SEEK_SET) < 0 ? -errno : 0;
@@ -139,20 +136,21 @@ static void leave_signals_to(bool is_manager) {
     (void) sigprocmask(is_manager ? SIG_BLOCK : SIG_UNBLOCK, &signals, nullptr);
 }
 
-static int execute(const char *path, char **old_arguments, const KeptState *state, bool switched_root) {
+static int execute(const char *path, const Program &old, const KeptState *state, bool switched_root) {
     // Behind a "--" an option is none, so these come before the others.
     OwnedStrings arguments;
-    TRY(strv_extend(InOut(arguments), old_arguments[0]));
+    TRY(strv_extend(InOut(arguments), old.arguments[0]));
     if (switched_root)
         TRY(strv_extend(InOut(arguments), "--switched-root"));
     if (state) {
         TRY(strv_extendf(InOut(arguments), "--deserialize=%i", fileno(state->lines.get())));
-        if (state->usual_files)
-            TRY(strv_extendf(InOut(arguments), "--usual-files=%s", state->usual_files.get()));
+        OwnedString usual_files;
+        TRY(rlimit_format(&old.usual_files, Out(usual_files)));
+        TRY(strv_extendf(InOut(arguments), "--usual-files=%s", usual_files.get()));
         TRY(fd_cloexec(fileno(state->lines.get()), false));
         TRY(fdset_cloexec(state->fds.get(), false));
     }
-    for (const char *argument : each_string(old_arguments + 1))
+    for (const char *argument : each_string(old.arguments + 1))
         if (!is_about_state(argument))
             TRY(strv_extend(InOut(arguments), argument));
     leave_signals_to(state);
@@ -167,9 +165,9 @@ void hand_over_to_new_manager(OwnedManager &m, const Program &program) {
     if (r < 0)
         return go_on_as_before(m.get(), r, nullptr, program.path);
     m.reset();
-    r = execute(program.path, program.arguments, &state, false);
+    r = execute(program.path, program, &state, false);
     log_error_errno(r, "Failed to execute the new manager, going on with the old one: %m");
-    must("Failed to execute the old manager", execute("/proc/self/exe", program.arguments, &state, false));
+    must("Failed to execute the old manager", execute("/proc/self/exe", program, &state, false));
 }
 
 int take_over_state(int fd, FILE **ret_state, FDSet **ret_fds) {
@@ -215,9 +213,8 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
     } else
         must("Failed to switch to the new root", switched);
     if (!is_empty(init.get())) // a program of the new system's choice, which needn't know our state
-        must("Failed to execute the new system's first program",
-             execute(next, program.arguments, nullptr, false));
-    must("Failed to execute the next manager", execute(next, program.arguments, &state, true));
+        must("Failed to execute the new system's first program", execute(next, program, nullptr, false));
+    must("Failed to execute the next manager", execute(next, program, &state, true));
 }
 
 // ---- The end ----

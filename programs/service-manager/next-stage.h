@@ -2,9 +2,12 @@
 // What comes after a manager: another manager that goes on with its units, a new root, or the machine's end.
 #include "core/manager/manager.h"
 
+#include <sys/resource.h>
+
 struct Program {
-    const char *path; // of this program
-    char **arguments; // as it was started
+    const char *path;   // of this program
+    char **arguments;   // as it was started
+    rlimit usual_files; // the limit of open files before it was raised for the manager itself
 };
 
 // These come back only where the state of the units can't be written down: then the manager goes on.

@@ -442,10 +442,11 @@ TEST(ServiceManager, UserSpaceStartsAgain) {
         EXPECT_EQ(machine.text("stays"), "run\n");
         machine.inside([] {
             EXPECT_EQ(access("/run/credentials/@system/system.machine_id", F_OK), 0);
-            EXPECT_EQ(system("set -e; n=/run/nextroot; mkdir -p $n/usr/lib/corvane\n" // no place for /dev
-                             "for p in corvane corvane-executor; do cp /bin/true $n/usr/lib/corvane/$p; done\n"
-                             "mount --bind $n $n; mount -o remount,bind,ro $n"),
-                      0);
+            EXPECT_EQ(
+                system("set -e; n=/run/nextroot; mkdir -p $n/usr/lib/corvane\n" // no place for /dev
+                       "for p in corvane corvane-executor; do cp /bin/true $n/usr/lib/corvane/$p; done\n"
+                       "mount --bind $n $n; mount -o remount,bind,ro $n"),
+                0);
         });
         machine.send(SIGRTMIN + 17);
         EXPECT_TRUE(machine.writes("ends", "run\nrun\nrun\n"));
@@ -629,6 +630,25 @@ TEST(ServiceManager, ReadsItsSettingsAtEachReload) {
         set(8);
         machine.inside([] { call_manager("Reload", ""); });
         check(8);
+    });
+}
+
+TEST(ServiceManager, SetsWhatAllServicesStartWith) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("shows.service", "[Unit]\nStartLimitIntervalSec=0\n[Service]\nRestart=always\n" +
+                                          shell("(ulimit -n; cat /proc/self/oom_score_adj; env | grep PROXY) "
+                                                "> /srv/seen; true"));
+        std::ofstream("/etc/corvane/system.conf")
+            << "[Manager]\nDefaultLimitNOFILE=777:2000\nDefaultOOMScoreAdjust=7\n"
+               "DefaultEnvironment=PROXY=here\nShowStatus=no\n";
+        const rlimit usual = {1024, 4096};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+        machine.boot("shows.service");
+        EXPECT_TRUE(machine.writes("seen", "777\n7\nPROXY=here\n"));
+        unlink("/etc/corvane/system.conf");
+        machine.send(SIGTERM); // the next manager must not take the limit for the usual one
+        EXPECT_TRUE(machine.logs("Reexecuting."));
+        EXPECT_TRUE(machine.writes("seen", "1024\n0\n"));
     });
 }
 
