@@ -275,6 +275,7 @@ int mount_stop(Unit *u) {
         enter_signal(m, MOUNT_UNMOUNTING_SIGTERM, MOUNT_SUCCESS);
         return 0;
     case MOUNT_MOUNTED:
+        m->result = MOUNT_SUCCESS; // whatever an earlier stop failed with
         enter_unmounting(m);
         return 1;
     case MOUNT_REMOUNTING_SIGTERM: // the signal went out already

@@ -74,6 +74,10 @@ static void set_packet_options(Socket *s, const Options &o, int family) {
         o.set(SOL_SOCKET, SO_MARK, s->mark, "SO_MARK");
     if (s->ip_tos >= 0)
         o.set(IPPROTO_IP, IP_TOS, s->ip_tos, "IP_TOS");
+    if (s->ip_tos >= 0 && family == AF_INET6)
+        o.set(IPPROTO_IPV6, IPV6_TCLASS, s->ip_tos, "IPV6_TCLASS");
+    if (s->priority >= 0) // the former sets one, too
+        o.set(SOL_SOCKET, SO_PRIORITY, s->priority, "SO_PRIORITY");
     const int r = s->ip_ttl >= 0 ? socket_set_option(o.fd, family, IP_TTL, IPV6_UNICAST_HOPS, s->ip_ttl) : 0;
     if (r < 0)
         log_unit_warning_errno(o.unit, r, "IP_TTL/IPV6_UNICAST_HOPS failed: %m");
@@ -89,8 +93,6 @@ void socket_apply_socket_options(Socket *s, SocketPort *p, int fd) {
     set_tcp_options(s, o);
     o.switch_on(s->broadcast, SOL_SOCKET, SO_BROADCAST, "SO_BROADCAST");
     set_ancillary_data(s, o, family);
-    if (s->priority >= 0)
-        o.set(SOL_SOCKET, SO_PRIORITY, s->priority, "SO_PRIORITY");
     set_buffers(s, fd);
     set_packet_options(s, o, family);
     int r = s->smack_ip_in ? mac_smack_apply_fd(fd, SMACK_ATTR_IPIN, s->smack_ip_in) : 0;

@@ -205,15 +205,18 @@ int socket_load_service_unit(Socket *s, int cfd, Unit **ret) {
         return -ENODATA;
     OwnedString prefix, instance, name;
     TRY(unit_name_to_prefix(u->id, Out(prefix)));
-    if (cfd >= 0) {
-        const int r = instance_from_socket(cfd, s->n_accepted, instance);
+    // The count starts again with the socket, when services of former connections may still be there.
+    for (;; s->n_accepted++) {
+        const int r = cfd >= 0 ? instance_from_socket(cfd, s->n_accepted, instance) : 0;
         if (ERRNO_IS_DISCONNECT(r))
             return log_unit_debug_errno(
                 u, r, "Got %s on incoming socket, assuming aborted connection attempt, ignoring.",
                 errno_to_name(r));
         TRY(r);
+        TRY(unit_name_build(prefix.get(), instance ? instance.get() : "internal", ".service", Out(name)));
+        if (cfd < 0 || !manager_get_unit(u->manager, name.get()))
+            break;
     }
-    TRY(unit_name_build(prefix.get(), instance ? instance.get() : "internal", ".service", Out(name)));
     return manager_load_unit(u->manager, name.get(), nullptr, nullptr, ret);
 }
 

@@ -192,6 +192,7 @@ int swap_stop(Unit *u) {
     case SWAP_ACTIVE:
         if (detect_container() > 0)
             return -EPERM;
+        s->result = SWAP_SUCCESS; // whatever an earlier stop failed with
         run(s, SWAP_EXEC_DEACTIVATE, "swapoff", set_swapoff_command, SWAP_DEACTIVATING);
         return 1;
     case SWAP_CLEANING:

@@ -12,6 +12,7 @@
 #include "core/manager/manager.h"
 #include "core/unit-types/common-steps.h"
 #include "core/units/implicit-dependencies.h"
+#include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 
@@ -68,7 +69,11 @@ struct Elapses {
 
 static void add_calendar_value(const Timer *t, TimerValue *v, Elapses &e) {
     const Unit *u = &t->meta;
-    const usec_t after = dual_timestamp_is_set(&t->last_trigger) ? t->last_trigger.realtime
+    // With its former settings the timer had nothing to do yet: what new ones name for the time before isn't
+    // due.
+    const bool missed_nothing = t->deserialized_next_elapse > e.now.realtime;
+    const usec_t after = missed_nothing                            ? e.now.realtime
+                         : dual_timestamp_is_set(&t->last_trigger) ? t->last_trigger.realtime
                          : is_active(t) && dual_timestamp_is_set(&u->inactive_exit_timestamp)
                              ? u->inactive_exit_timestamp.realtime
                              : e.now.realtime; // an earlier activation missed nothing
@@ -148,6 +153,12 @@ static int arm(Timer *t, cv_event_source **source, const char *kind, clockid_t c
         return r < 0 ? log_unit_warning_errno(u, r, "Failed to enable %s event source: %m", kind) : 0;
     }
     r = cv_event_add_time(u->manager->event, source, clock, time, t->accuracy_usec, dispatch, t);
+    if (t->wake_system && (r == -EOPNOTSUPP || ERRNO_IS_PRIVILEGE(r))) {
+        log_unit_notice_errno(u, r, "This timer can't wake the system, going on without: %m");
+        r = cv_event_add_time(u->manager->event, source,
+                              clock == CLOCK_REALTIME_ALARM ? CLOCK_REALTIME : CLOCK_BOOTTIME, time,
+                              t->accuracy_usec, dispatch, t);
+    }
     if (r < 0)
         return log_unit_warning_errno(u, r, "Failed to add %s event source: %m", kind);
     (void) cv_event_source_set_description(*source, strjoin("timer-", kind).get());

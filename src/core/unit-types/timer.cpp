@@ -248,6 +248,7 @@ static int timer_coldplug(Unit *u) {
     else if (t->deserialized_state != t->state)
         timer_set_state(t, t->deserialized_state);
     t->deserialized_state = TIMER_DEAD; // from now on the state itself counts
+    t->deserialized_next_elapse = 0;
     return 0;
 }
 
@@ -259,6 +260,15 @@ static void timer_catchup(Unit *u) {
         timer_trigger_notify(u, triggered);
 }
 
+// Without the random delay, in which a reload may fall.
+static usec_t next_by_calendar(const Timer &t) {
+    usec_t next = USEC_INFINITY;
+    for (const TimerValue *v : each_in_list<&TimerValue::value_links>(t.values))
+        if (v->base == TIMER_CALENDAR && t.state == TIMER_WAITING && v->next_elapse < next)
+            next = v->next_elapse;
+    return next;
+}
+
 using StreamRecord = Timer;
 static constexpr StreamLine<Timer> lines[] = {
     STATE(timer_state),
@@ -266,6 +276,8 @@ static constexpr StreamLine<Timer> lines[] = {
     LINE("last-trigger-realtime",
          dual_timestamp_is_set(&r.last_trigger) ? serialize_usec(f, key, r.last_trigger.realtime) : 0,
          deserialize_usec(value, &r.last_trigger.realtime)),
+    LINE("next-elapse-realtime", serialize_usec(f, key, next_by_calendar(r)),
+         deserialize_usec(value, &r.deserialized_next_elapse)),
     LINE("last-trigger-monotonic",
          r.last_trigger.monotonic > 0 ? serialize_usec(f, key, r.last_trigger.monotonic) : 0,
          deserialize_usec(value, &r.last_trigger.monotonic)),

@@ -42,6 +42,7 @@ struct Timer {
     dual_timestamp last_trigger;
 
     TimerState state, deserialized_state;
+    usec_t deserialized_next_elapse; // by the calendar, as the former settings had it
     cv_event_source *monotonic_event_source, *realtime_event_source;
     TimerResult result;
 

@@ -37,3 +37,16 @@ TEST_F(Timers, FollowTheClockWhileTheirUnitRuns) {
     EXPECT_EQ(t->state, TIMER_WAITING);
     EXPECT_LT(t->next_elapse_realtime, realtime + USEC_PER_HOUR);
 }
+
+// A job of the night whose hour is changed in the afternoon waits for the night.
+TEST_F(Timers, TakeNewSettingsForWhatIsToCome) {
+    Timer *t = timer("OnCalendar=*:0/10\n");
+    for (const bool was_due : {false, true}) {
+        t->state = TIMER_DEAD;
+        t->deserialized_state = TIMER_WAITING;
+        t->last_trigger = {realtime - 2 * USEC_PER_HOUR, monotonic / 2};
+        t->deserialized_next_elapse = was_due ? realtime - USEC_PER_HOUR : realtime + USEC_PER_HOUR;
+        EXPECT_EQ(UNIT_VTABLE(&t->meta)->coldplug(&t->meta), 0);
+        EXPECT_EQ(t->next_elapse_realtime < realtime, was_due);
+    }
+}
