@@ -2,9 +2,13 @@
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
 #include "tests/programs/manager-calls.h"
+#include "tests/support/lingering-connection.h"
 #include "tests/support/silent-file.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/un.h>
 
 static void notify(const std::string &text, std::vector<int> fds) {
@@ -32,5 +36,80 @@ TEST(FreeManager, ProgramsStartWhileDescriptorsOfOthersNeverClose) {
                 usleep(10000);
             EXPECT_EQ(access("/srv/hello", F_OK), 0);
         });
+    });
+}
+
+// ---- Floods ----
+
+static double seconds_of(const std::function<void()> &body) {
+    const auto begin = std::chrono::steady_clock::now();
+    body();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+}
+
+static double slowest_answer(double seconds) {
+    double slowest = 0;
+    for (double passed = 0; passed < seconds; passed += 0.02, usleep(20000)) {
+        const double answer = seconds_of([] { call_manager("GetDefaultTarget", ""); });
+        slowest = std::max(slowest, answer);
+        passed += answer;
+    }
+    return slowest;
+}
+
+// While an ordinary user does something again and again, in some processes of his.
+static void stays_free_under(int n_processes, void (*knock)()) {
+    (void) setpriority(PRIO_PROCESS, 0, -15); // other tests don't count
+    in_small_machine([&](SmallMachine &machine) {
+        machine.unit("healthy.service", "[Service]\nType=notify\nWatchdogSec=1\n"
+                                        "ExecStart=" READY_SERVICE " 0 WATCHDOG=1 0.2\n");
+        machine.unit("late.service", "[Service]\nType=notify\nExecStart=" READY_SERVICE "\n"
+                                     "ExecStartPost=/bin/sh -c 'echo yes > /srv/late'\n");
+        machine.boot("healthy.service");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([&] {
+            const double usual = slowest_answer(0.2);
+            std::vector<pid_t> users;
+            for (int i = 0; i < n_processes; i++)
+                if (users.push_back(fork()); users.back() == 0) {
+                    const rlimit processes = {500, 500}; // as for everybody who logs in
+                    if (setrlimit(RLIMIT_NPROC, &processes) < 0 || setgid(65534) < 0 || setuid(65534) < 0)
+                        _exit(1);
+                    prctl(PR_SET_PDEATHSIG, SIGKILL);
+                    for (;;)
+                        knock();
+                }
+            EXPECT_LT(slowest_answer(0.7), 0.3 + 5 * usual);
+            const double start = seconds_of([] {
+                call_manager("StartUnit", "ss", "late.service", "replace");
+                for (int i = 0; i < 500 && access("/srv/late", F_OK) < 0; i++)
+                    usleep(10000);
+            });
+            EXPECT_LT(start, 1 + 10 * usual);
+            EXPECT_LT(slowest_answer(0.7), 0.3 + 5 * usual);
+            for (const pid_t user : users)
+                kill(user, SIGKILL);
+        });
+        EXPECT_EQ(machine.text("log").find("Watchdog timeout"), std::string::npos);
+    });
+}
+
+TEST(FreeManager, WaitsForNobody) {
+    stays_free_under(8, [] {
+        static const LingeringConnection connection;
+        notify("X=1", std::vector<int>(250, connection.fd ? connection.fd.get() : 0));
+        notify("not\0for us", {});
+    });
+}
+
+TEST(FreeManager, LeavesToOthersWhatTheyMakeWithoutEnd) {
+    stays_free_under(8, [] {
+        if (const pid_t child = fork(); child == 0) {
+            for (int i = 0; i < 200; i++) // orphans, for process 1 to collect
+                if (vfork() == 0)
+                    _exit(0);
+            _exit(0);
+        } else
+            waitpid(child, nullptr, 0);
     });
 }

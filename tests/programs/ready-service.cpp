@@ -1,5 +1,5 @@
 // A service that tells the manager when it is ready, and then waits:
-//     ready-service [SECONDS BEFORE [MORE TO TELL]]
+//     ready-service [SECONDS BEFORE [MORE TO TELL [SECONDS UNTIL IT TELLS THAT AGAIN]]]
 #include "libcorvane/cv-daemon/readiness-message.h"
 
 #include <stdlib.h>
@@ -13,5 +13,9 @@ int main(int argc, char *argv[]) {
     if (argc > 2)
         cv_notify(0, argv[2]);
     for (;;)
-        pause();
+        if (argc > 3) {
+            usleep(static_cast<useconds_t>(atof(argv[3]) * 1e6));
+            cv_notify(0, argv[2]);
+        } else
+            pause();
 }

@@ -4,6 +4,7 @@
 #include "basic/files/file-kinds.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
+#include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
 #include "basic/process/errands.h"
@@ -135,7 +136,8 @@ int receive_descriptors(int socket, bool wanted, int **ret, size_t *ret_n) {
     if (fd_wait_for_event(channel, POLLIN, PATIENCE) > 0 &&
         receive_many_fds_iov(channel, &answer, 1, ret, ret_n, 0) == sizeof n)
         return static_cast<int>(n);
-    (void) kill(helper, SIGKILL); // something holds it up
+    log_debug("The process that receives descriptors is held up, ending it.");
+    (void) kill(helper, SIGKILL);
     helper = 0;
     return -ETIMEDOUT;
 }

@@ -51,9 +51,30 @@ static void tell_units(Manager *m, const siginfo_t &child) {
     units.each([&](Unit *u) { manager_invoke_sigchld_event(m, u, &child); });
 }
 
+static bool has_ended(idtype_t which, pid_t pid, siginfo_t &ret) {
+    ret = {};
+    return waitid(which, static_cast<id_t>(pid), &ret, WEXITED | WNOHANG | WNOWAIT) >= 0 && ret.si_pid > 0;
+}
+
+static bool find_watched_end(const Manager *m, siginfo_t &ret) {
+    for (const auto &[process, u] : entries<const PidRef, Unit>(m->watch_pids))
+        if (has_ended(P_PID, process->pid, ret))
+            return true;
+    return false;
+}
+
+int manager_on_late_children(cv_event_source *, void *manager) {
+    static_cast<Manager *>(manager)->watched_children_first = true;
+    return 0;
+}
+
 int manager_dispatch_sigchld(cv_event_source *source, void *manager) {
+    Manager *m = static_cast<Manager *>(manager);
     siginfo_t child = {};
-    const bool failed = waitid(P_ALL, 0, &child, WEXITED | WNOHANG | WNOWAIT) < 0;
+    if (m->watched_children_first)
+        m->watched_children_first = find_watched_end(m, child);
+    const bool failed =
+        !m->watched_children_first && waitid(P_ALL, 0, &child, WEXITED | WNOHANG | WNOWAIT) < 0;
     if (failed && errno != ECHILD)
         log_error_errno(errno, "Failed to peek for child with waitid(), ignoring: %m");
     if (failed || child.si_pid <= 0) {
@@ -61,10 +82,9 @@ int manager_dispatch_sigchld(cv_event_source *source, void *manager) {
         return r < 0 ? log_error_errno(r, "Failed to disable SIGCHLD event source: %m") : 0;
     }
 
-    Manager *m = static_cast<Manager *>(manager);
     const PidRef pid = {.pid = child.si_pid};
-    if (hashmap_contains(m->watch_pids, &pid)) // what it said last tells how its unit goes on
-        manager_read_waiting_notifications(m);
+    if (hashmap_contains(m->watch_pids, &pid) && !manager_has_heard_all_of(m, child.si_pid))
+        return 0;
     if (child.si_code == CLD_EXITED || child.si_code == CLD_KILLED || child.si_code == CLD_DUMPED)
         tell_units(m, child);
     if (waitid(P_PID, static_cast<id_t>(child.si_pid), &child, WEXITED) < 0)

@@ -192,6 +192,7 @@ static int setup_surroundings(Manager *m) {
     TRY(add_deferred(m, &m->sigchld_event_source, manager_dispatch_sigchld, News::ProcessEnds,
                      "manager-sigchld"));
     TRY(cv_event_source_set_time_share(m->sigchld_event_source, CHILDREN_TURN, CHILDREN_SHARE));
+    TRY(cv_event_source_set_ratelimit_expire_callback(m->sigchld_event_source, manager_on_late_children));
     TRY(manager_setup_memory_pressure_event_source(m));
     if (MANAGER_IS_SYSTEM(m) && lsm_bpf_supported(true)) {
         const int r = lsm_bpf_setup(m);

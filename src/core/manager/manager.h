@@ -170,6 +170,10 @@ struct Manager {
     char *notify_socket;
     int notify_fd;
     cv_event_source *notify_event_source;
+    struct {
+        pid_t pid;
+        unsigned count;
+    } notifications_before_end; // still to read
     int cgroups_agent_fd;
     cv_event_source *cgroups_agent_event_source;
     int user_lookup_fds[2];
@@ -182,6 +186,7 @@ struct Manager {
     int have_ask_password; // -EINVAL: not known yet
     cv_event_source *ask_password_event_source;
     unsigned sigchld_generation, notify_generation;
+    bool watched_children_first;
 
     ManagerObjective objective;
     uint8_t return_value;

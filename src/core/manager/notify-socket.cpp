@@ -11,6 +11,7 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
+#include "basic/time/time-values.h"
 #include "core/manager/news-order.h"
 #include "core/manager/process-units.h"
 #include "core/unit-types/service-steps.h"
@@ -30,8 +31,9 @@
 static constexpr size_t RECEIVE_BUFFER_SIZE = 8 * 1024 * 1024;
 static constexpr size_t MESSAGE_MAX = 4096;
 // Heard so early, a service that never stops talking would keep the manager from everything else.
-static constexpr usec_t TURN = 100 * USEC_PER_MSEC, SHARE = 40 * USEC_PER_MSEC;
+static constexpr usec_t TURN = 100 * USEC_PER_MSEC, SHARE = 30 * USEC_PER_MSEC;
 static constexpr unsigned WAITING_MAX = 512; // that the kernel keeps for a socket, as usually configured
+static constexpr usec_t PATIENCE = 10 * USEC_PER_MSEC;
 
 // ---- The socket ----
 
@@ -239,7 +241,16 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
     return 0;
 }
 
-void manager_read_waiting_notifications(Manager *m) {
-    for (unsigned n = 0; n < WAITING_MAX && fd_wait_for_event(m->notify_fd, POLLIN, 0) > 0; n++)
+bool manager_has_heard_all_of(Manager *m, pid_t ended) {
+    if (m->notifications_before_end.pid != ended)
+        m->notifications_before_end = {ended, WAITING_MAX};
+    unsigned &left = m->notifications_before_end.count;
+    const usec_t begin = now(CLOCK_MONOTONIC);
+    for (; left > 0 && fd_wait_for_event(m->notify_fd, POLLIN, 0) > 0; left--) {
+        if (now(CLOCK_MONOTONIC) - begin > PATIENCE)
+            return false;
         (void) manager_dispatch_notify_fd(nullptr, m->notify_fd, EPOLLIN, m);
+    }
+    m->notifications_before_end = {};
+    return true;
 }
