@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 // Lists
@@ -225,6 +226,41 @@ static bool is_inside(const char *path) {
            path_startswith(own.get(), path);
 }
 
+namespace {
+struct Killing {
+    int signal;
+    CGroupFlags flags;
+    Set *signalled;
+    cg_kill_log_func log;
+    void *userdata;
+    // Who owns a group may make any number below it. After so many empty ones the others count as too far
+    // away.
+    unsigned n_empty_left = 5000;
+
+    int from(const char *path) {
+        const int r = cg_kill(path, signal, flags, signalled, log, userdata);
+        if (!(flags & CGROUP_REMOVE) && !has_inner_groups(path))
+            return r;
+        return meet_subgroups("_corvane", path, flags, r, [this](const char *subgroup) {
+            if (n_empty_left == 0)
+                return -ENAMETOOLONG;
+            if (flags & CGROUP_REMOVE || cg_is_empty_recursive("_corvane", subgroup) <= 0)
+                return from(subgroup);
+            n_empty_left--;
+            return 0;
+        });
+    }
+
+private:
+    static bool has_inner_groups(const char *group) {
+        OwnedString directory;
+        struct stat status;
+        return cg_get_path("_corvane", group, nullptr, Out(directory)) < 0 ||
+               stat(directory.get(), &status) < 0 || status.st_nlink > 2;
+    }
+};
+} // namespace
+
 int cg_kill_recursive(const char *path, int signal, CGroupFlags flags, Set *signalled, cg_kill_log_func log,
                       void *userdata) {
     check(signal >= 0);
@@ -236,10 +272,7 @@ int cg_kill_recursive(const char *path, int signal, CGroupFlags flags, Set *sign
         own = TRY_NEW(OwnedSet(set_new(nullptr)));
         signalled = own.get();
     }
-    int r = cg_kill(path, signal, flags, signalled, log, userdata);
-    r = meet_subgroups("_corvane", path, flags, r, [&](const char *subgroup) {
-        return cg_kill_recursive(subgroup, signal, flags, signalled, log, userdata);
-    });
+    const int r = Killing{signal, flags, signalled, log, userdata}.from(path);
     if (r >= 0)
         return r;
     // Of processes in groups that are nested too deep for this walk only the kernel knows.

@@ -2,11 +2,8 @@
 
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/members.h"
-#include "basic/io/streams.h"
-#include "basic/process/errands.h"
 #include "basic/process/signal-names.h"
 #include "basic/system/virtualization.h"
-#include "basic/text/paths.h"
 #include "core/control-groups/cgroup-paths.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/manager/child-events.h"
@@ -19,10 +16,7 @@
 
 #include <initializer_list>
 #include <signal.h>
-#include <stddef.h>
 #include <stdlib.h>
-#include <string.h>
-#include <sys/stat.h>
 
 // ---- Watching ----
 // The first unit that watches a process stands in one table, further ones in arrays in another. The keys are
@@ -369,39 +363,6 @@ static bool group_tells_its_end(Unit *u) {
            (detect_container() == 0 && !unit_cgroup_delegate(u));
 }
 
-// Who owns a group may make any number below it. While they are gone through, the unit may go on to its next
-// control command, which has a group of its own.
-static constexpr char CONTROL_GROUP[] = ".control";
-namespace {
-struct InnerKill {
-    int signal;
-    bool and_sighup;
-    char path[4000];
-};
-} // namespace
-
-static void kill_inner_groups(const void *data) {
-    const InnerKill &order = *static_cast<const InnerKill *>(data);
-    OwnedDirectory groups;
-    if (cg_enumerate_subgroups(MANAGER_HIERARCHY, order.path, Out(groups)) < 0)
-        return;
-    for (OwnedString name; cg_read_subgroup(groups.get(), Out(name)) > 0;) {
-        const OwnedString group = path_join(order.path, name.get());
-        if (!group || streq(name.get(), CONTROL_GROUP))
-            continue;
-        (void) cg_kill_recursive(group.get(), order.signal, CGROUP_SIGCONT, nullptr, nullptr, nullptr);
-        if (order.and_sighup)
-            (void) cg_kill_recursive(group.get(), SIGHUP, CGroupFlags(), nullptr, nullptr, nullptr);
-    }
-}
-
-static bool has_inner_groups(const char *group) {
-    OwnedString directory;
-    struct stat status;
-    return cg_get_path(MANAGER_HIERARCHY, group, nullptr, Out(directory)) >= 0 &&
-           stat(directory.get(), &status) >= 0 && status.st_nlink > 2;
-}
-
 struct PhaseKill {
     Unit *unit;
     int signal;
@@ -426,26 +387,11 @@ struct PhaseKill {
     }
 
     int group(const PidRef *main_pid, const PidRef *control_pid) const {
-        // The kernel knows at once whether anybody is there, however many groups there are.
-        if (cg_all_unified() > 0 && cg_is_empty_recursive(MANAGER_HIERARCHY, unit->cgroup_path) > 0)
-            return 0;
         OwnedSet signalled = unit_pid_set(main_pid, control_pid);
         if (!signalled)
             return -ENOMEM;
-        InnerKill order = {signal, and_sighup, {}};
-        const bool is_deep = cg_all_unified() > 0 && strlen(unit->cgroup_path) < sizeof order.path &&
-                             has_inner_groups(unit->cgroup_path);
-        const auto kill = is_deep ? cg_kill : cg_kill_recursive;
-        int r = kill(unit->cgroup_path, signal, CGROUP_SIGCONT | CGROUP_IGNORE_SELF, signalled.get(),
-                     announce, unit);
-        if (is_deep) {
-            const OwnedString control = TRY_NEW(path_join(unit->cgroup_path, CONTROL_GROUP));
-            (void) cg_kill(control.get(), signal, CGROUP_SIGCONT, signalled.get(), announce, unit);
-            strcpy(order.path, unit->cgroup_path);
-            if (signal != SIGKILL || cg_kill_kernel_sigkill(order.path) < 0)
-                run_errand(kill_inner_groups, &order, offsetof(InnerKill, path) + strlen(order.path) + 1);
-            r = 1; // somebody was there, and the group tells when it is empty
-        }
+        const int r = cg_kill_recursive(unit->cgroup_path, signal, CGROUP_SIGCONT | CGROUP_IGNORE_SELF,
+                                        signalled.get(), announce, unit);
         if (r < 0 && !IN_SET(r, -EAGAIN, -ESRCH, -ENOENT))
             (void) log_unit_warning_errno(unit, r, "Failed to kill control group %s, ignoring: %m",
                                           is_empty(unit->cgroup_path) ? "/" : unit->cgroup_path);
@@ -455,7 +401,8 @@ struct PhaseKill {
             signalled = unit_pid_set(main_pid, control_pid);
             if (!signalled)
                 return -ENOMEM;
-            (void) kill(unit->cgroup_path, SIGHUP, CGROUP_IGNORE_SELF, signalled.get(), nullptr, nullptr);
+            (void) cg_kill_recursive(unit->cgroup_path, SIGHUP, CGROUP_IGNORE_SELF, signalled.get(), nullptr,
+                                     nullptr);
         }
         return group_tells_its_end(unit);
     }
@@ -485,9 +432,6 @@ int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidR
 int unit_warn_leftover_processes(Unit *u, leftover_process_handler handler) {
     (void) unit_pick_cgroup_path(u);
     if (!u->cgroup_path)
-        return 0;
-    // The kernel knows at once whether there are any, however many groups there are.
-    if (cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) > 0)
         return 0;
     return cg_kill_recursive(u->cgroup_path, 0, CGroupFlags(), nullptr, handler, u);
 }

@@ -246,6 +246,22 @@ TEST(GroupMembers, NobodyHidesInDeepGroups) {
     });
 }
 
+TEST(GroupMembers, NobodyHidesBehindLongNames) {
+    run_in_own_groups([] {
+        make_group("/init.scope");
+        const std::string place = make_group("/a"), name(200, 'b');
+        const pid_t child = start_in_group("/a/c");
+        ASSERT_EQ(chdir(place.c_str()), 0);
+        for (int i = 0; i < 30; i++)
+            ASSERT_TRUE(mkdir(name.c_str(), 0755) == 0 && chdir(name.c_str()) == 0) << i;
+        std::ofstream("cgroup.procs") << child << std::flush;
+        EXPECT_EQ(cg_kill_recursive("/a", SIGKILL, CGROUP_IGNORE_SELF, nullptr, nullptr, nullptr), 1);
+        EXPECT_EQ(signal_that_ended(child), SIGKILL);
+        while (chdir("..") == 0 && rmdir(name.c_str()) == 0)
+            ;
+    });
+}
+
 TEST(GroupMembers, KilledByTheKernel) {
     run_in_own_groups([] { EXPECT_EQ(cg_kill_kernel_sigkill("/a"), -EOPNOTSUPP); });
     run_in_own_groups([] {
