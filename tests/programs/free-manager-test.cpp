@@ -39,6 +39,28 @@ TEST(FreeManager, ProgramsStartWhileDescriptorsOfOthersNeverClose) {
     });
 }
 
+// They go while the manager does other things, and the next run waits for that.
+TEST(FreeManager, ServicesWithManyGroupsStartAgain) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("many.service", "[Service]\nType=oneshot\nRemainAfterExit=yes\nDelegate=yes\n"
+                                     "ExecStart=/bin/bash -c 'cd /sys/fs/cgroup/system.slice/many.service && "
+                                     "mkdir {1..30} {1..30}/{1..20} && echo run >> /srv/runs'\n");
+        machine.boot("many.service");
+        std::string runs;
+        for (int i = 0; i < 3; i++) {
+            EXPECT_TRUE(machine.writes("runs", runs += "run\n"));
+            machine.inside([] { call_manager("RestartUnit", "ss", "many.service", "replace"); });
+        }
+        EXPECT_TRUE(machine.writes("runs", runs + "run\n"));
+        machine.inside([] {
+            call_manager("StopUnit", "ss", "many.service", "replace");
+            for (int i = 0; i < 500 && access("/sys/fs/cgroup/system.slice/many.service", F_OK) == 0; i++)
+                usleep(10000);
+            EXPECT_NE(access("/sys/fs/cgroup/system.slice/many.service", F_OK), 0);
+        });
+    });
+}
+
 // ---- Floods ----
 
 static double seconds_of(const std::function<void()> &body) {

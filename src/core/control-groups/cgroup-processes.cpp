@@ -337,9 +337,9 @@ static int remove_group(Unit *u) {
     const bool was_in_removal = u->cgroup_in_removal;
     const int r = cg_rmdir(MANAGER_HIERARCHY, u->cgroup_path);
     u->cgroup_in_removal = r == -EBUSY && cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) > 0;
-    if (u->cgroup_in_removal)
+    if (u->cgroup_in_removal && !was_in_removal)
         run_errand(remove_inner_groups, u->cgroup_path, strlen(u->cgroup_path) + 1);
-    else if (was_in_removal) {
+    else if (!u->cgroup_in_removal && was_in_removal) {
         unit_add_to_gc_queue(u);
         if (u->job)
             job_add_to_run_queue(u->job);

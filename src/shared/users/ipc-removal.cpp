@@ -26,7 +26,7 @@ struct Owner {
     uid_t uid;
     gid_t gid;
     bool rm;        // otherwise the first find is the answer
-    timespec until; // what was made or changed later belongs to somebody new
+    timespec until; // what was made or changed from then on belongs to somebody new
     usec_t deadline;
     mutable bool is_late = false; // something is left to do
 
@@ -42,7 +42,7 @@ struct Owner {
         const timespec &changed = file.st_ctim;
         return matches(file.st_uid, file.st_gid) &&
                (until.tv_sec == 0 || changed.tv_sec < until.tv_sec ||
-                (changed.tv_sec == until.tv_sec && changed.tv_nsec <= until.tv_nsec));
+                (changed.tv_sec == until.tv_sec && changed.tv_nsec < until.tv_nsec));
     }
 };
 
@@ -277,18 +277,22 @@ int clean_ipc_internal(uid_t uid, gid_t gid, bool rm) {
     return clean_all({uid, gid, rm, {}, 0});
 }
 
+static void clean_files_of(const void *data) {
+    const Owner &owner = *static_cast<const Owner *>(data);
+    (void) clean_files("/dev/shm", owner, clean_shared_memory);
+    (void) clean_files("/dev/mqueue", owner, clean_queues);
+}
+
 // The next run of a service counts on a clean place, so that what takes a moment is done at once. But there
 // may be files without end, also those of others.
 void clean_ipc_soon(uid_t uid, gid_t gid) {
     Owner owner{uid, gid, true, {}, now(CLOCK_MONOTONIC) + 20 * USEC_PER_MSEC};
-    clock_gettime(CLOCK_REALTIME_COARSE, &owner.until);
     (void) clean_all(owner);
     if (!owner.is_late)
         return;
-    owner.deadline = 0;
-    owner.is_late = false;
-    run_errand([](const void *data) { (void) clean_all(*static_cast<const Owner *>(data)); }, &owner,
-               sizeof owner);
+    owner = {uid, gid, true, {}, 0};
+    clock_gettime(CLOCK_REALTIME_COARSE, &owner.until);
+    run_errand(clean_files_of, &owner, sizeof owner);
 }
 
 int clean_ipc_by_uid(uid_t uid) { return clean_ipc_internal(uid, GID_INVALID, true); }
