@@ -39,6 +39,51 @@ TEST(FreeManager, ProgramsStartWhileDescriptorsOfOthersNeverClose) {
     });
 }
 
+static OwnedFd connect_to(const char *path) {
+    OwnedFd fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    EXPECT_EQ(connect_unix_path(fd.get(), AT_FDCWD, path), 0) << path;
+    return fd;
+}
+
+static unsigned count_failed_units() {
+    const OwnedMessage all = call_manager("ListUnitsByPatterns", "asas", 1, "failed", 0);
+    unsigned n = 0;
+    EXPECT_GT(cv_bus_message_enter_container(all.get(), 'a', "(ssssssouso)"), 0);
+    while (cv_bus_message_skip(all.get(), "(ssssssouso)") > 0)
+        n++;
+    return n;
+}
+
+TEST(FreeManager, CallersOfSocketsLeaveNothingInIt) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("fails.socket", "[Socket]\nListenStream=/run/fails\nAccept=yes\nMaxConnections=3\n");
+        machine.unit("fails@.service", "[Service]\nExecStart=/bin/false\n");
+        machine.unit("full.socket", "[Socket]\nListenStream=/run/full\nAccept=yes\nMaxConnections=1\n");
+        machine.unit("full@.service", "[Service]\nExecStart=/bin/sleep 1000\n");
+        machine.boot("fails.socket full.socket");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([&] {
+            for (int i = 0; i < 10; i++) {
+                char byte;
+                EXPECT_EQ(read(connect_to("/run/fails").get(), &byte, 1), 0);
+            }
+            for (int i = 0; i < 500 && count_failed_units() > 4; i++)
+                usleep(10000);
+            EXPECT_THAT(count_failed_units(), testing::AllOf(testing::Ge(3u), testing::Le(4u)));
+
+            // The last copy of a descriptor waits in a connection that is refused.
+            const OwnedFd first = connect_to("/run/full");
+            if (fork() == 0) {
+                const LingeringConnection connection;
+                _exit(send_one_fd(connect_to("/run/full").get(), connection.fd.get(), 0));
+            }
+            alarm(10);
+            call_manager("GetDefaultTarget", "");
+        });
+        EXPECT_TRUE(machine.logs("Too many incoming connections"));
+    });
+}
+
 // They go while the manager does other things, and the next run waits for that.
 TEST(FreeManager, ServicesWithManyGroupsStartAgain) {
     in_small_machine([](SmallMachine &machine) {
@@ -118,7 +163,7 @@ static void stays_free_under(int n_processes, void (*knock)()) {
 
 TEST(FreeManager, WaitsForNobody) {
     stays_free_under(8, [] {
-        static const LingeringConnection connection;
+        static const LingeringConnection connection; // without a network there is none
         notify("X=1", std::vector<int>(250, connection.fd ? connection.fd.get() : 0));
         notify("not\0for us", {});
     });

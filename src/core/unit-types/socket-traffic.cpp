@@ -334,6 +334,22 @@ static Outcome admit(Socket *s, int cfd, OwnedSocketPeer &peer) {
     return REFUSED;
 }
 
+// Services that failed stay for whoever wants to look at them, but callers can make any number of those. So
+// no more stay than may run at a time.
+static void forget_oldest_failure(Socket *s) {
+    unsigned n = 0;
+    Unit *oldest = nullptr;
+    for (Unit *u : units_over(&s->meta, UNIT_ATOM_TRIGGERS)) {
+        if (unit_active_state(u) != UNIT_FAILED)
+            continue;
+        n++;
+        if (!oldest || u->inactive_enter_timestamp.monotonic < oldest->inactive_enter_timestamp.monotonic)
+            oldest = u;
+    }
+    if (n > s->max_connections)
+        unit_reset_failed(oldest);
+}
+
 static Outcome start_instance(Socket *s, OwnedFd &connection) {
     Unit *u = &s->meta, *instance;
     OwnedSocketPeer peer;
@@ -352,6 +368,7 @@ static Outcome start_instance(Socket *s, OwnedFd &connection) {
         return FAILED;
     }
     s->n_accepted++;
+    forget_oldest_failure(s);
     Service *service = as<Service>(instance);
     r = service_set_socket_fd(service, connection.get(), s, peer.get(), s->selinux_context_from_net);
     if (r < 0) {
