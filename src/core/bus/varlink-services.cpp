@@ -24,6 +24,7 @@ static constexpr size_t CALL_SIZE_MAX = 16 << 10; // a name and a number
 
 // Anybody may call, and without end: callers take turns with the manager's jobs.
 static constexpr int64_t SERVER_PRIORITY = CV_EVENT_PRIORITY_IDLE;
+static constexpr unsigned CONNECTIONS_OF_A_USER = 128; // each has its turn, and an answer takes no time
 
 static Manager *manager_of(void *manager) { return static_cast<Manager *>(manager); }
 
@@ -144,6 +145,7 @@ static int make_server(Manager *m, VarlinkServer **ret) {
         return log_error_errno(r, "Failed to allocate varlink server object: %m");
     varlink_server_set_userdata(server.get(), m);
     varlink_server_set_call_size_max(server.get(), CALL_SIZE_MAX);
+    (void) varlink_server_set_connections_per_uid_max(server.get(), CONNECTIONS_OF_A_USER);
     r = varlink_server_add_interface_many(server.get(), &vl_interface_io_corvane_UserDatabase,
                                           &vl_interface_io_corvane_ManagedOOM);
     if (r < 0)

@@ -11,7 +11,6 @@
 #include "core/units/unit-dependencies.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
-#include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-error.h"
 #include "shared/machine/hardware-watchdog.h"
 
@@ -288,13 +287,10 @@ int manager_loop(Manager *m) {
         return log_error_errno(r, "Failed to enable SIGCHLD event source: %m");
 
     RateLimit turns = {.interval = USEC_PER_SEC, .burst = 50000, .num = 0, .begin = 0};
-    unsigned last_message = 0;
     while (m->objective == MANAGER_OK) {
         (void) watchdog_ping();
-        // Who calls without end must not make the others wait.
-        const unsigned message = m->api_bus ? m->api_bus->iteration_counter : 0;
-        const bool served = message != last_message;
-        last_message = message;
+        // What anybody may ask for without end has that priority, and no rest for all may follow from it.
+        const bool served = event_latest_priority(m->event) >= CV_EVENT_PRIORITY_IDLE;
         if (!served && !ratelimit_below(&turns)) {
             log_warning("Looping too fast. Throttling execution a little.");
             sleep(1);

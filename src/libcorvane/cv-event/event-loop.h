@@ -68,6 +68,7 @@ int cv_event_dispatch(cv_event *e);
 int cv_event_run(cv_event *e, uint64_t timeout_usec);
 int cv_event_loop(cv_event *e);
 int cv_event_exit(cv_event *e, int code);
+int64_t event_latest_priority(const cv_event *e); // of the source that ran last
 
 // The time of this turn; 1 and the present time before the first one.
 int cv_event_now(cv_event *e, clockid_t clock, uint64_t *ret);

@@ -217,6 +217,7 @@ struct cv_event {
 
     uint64_t origin_id, iteration;
     int64_t most_urgent;        // no source has a lower priority value
+    int64_t latest;             // the priority of the source that ran last
     uint64_t tick_after_wait;   // when the loop first went on without asking the kernel again; 0 before
     triple_timestamp timestamp; // of the turn; 0 for clocks that nobody has asked for in it
     int state;

@@ -420,6 +420,7 @@ static void take_turns(cv_event *e, cv_event_source *s) {
         TRY(event_source_enter_ratelimited(s));
         return 1;
     }
+    e->latest = s->priority;
     if (s->type == SOURCE_DEFER)
         take_turns(e, s);
     else if (s->type != SOURCE_EXIT)
@@ -514,6 +515,8 @@ static void measure_delay(cv_event *e) {
         e->last_log = present;
     }
 }
+
+int64_t event_latest_priority(const cv_event *e) { return e->latest; }
 
 int cv_event_run(cv_event *e, uint64_t timeout_usec) {
     check_loop(e);
