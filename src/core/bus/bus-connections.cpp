@@ -31,6 +31,7 @@ static constexpr int64_t BUS_PRIORITY = CV_EVENT_PRIORITY_IDLE;
 // ---- What connections have in common ----
 
 int bus_offer_objects(Manager *m, cv_bus *bus) {
+    bus->escapes_texts = true; // names, paths and arguments can have any bytes
     // The first one to see a message.
     const int r = cv_bus_add_filter(bus, nullptr, mac_selinux_filter, m);
     if (r < 0)

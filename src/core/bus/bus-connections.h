@@ -4,6 +4,7 @@
 
 // Brokers drop the connection of somebody who sends more than 32 MiB at once.
 constexpr size_t BUS_ANSWER_MAX = 31 * 1024 * 1024;
+constexpr usec_t BUS_PART_OF_CALL = 5 * USEC_PER_MSEC; // then another user has his turn
 
 typedef int (*bus_send_handler)(cv_bus *bus, void *userdata);
 

@@ -2,8 +2,6 @@
 // Bus properties that are fields of a record; the field's type says how the bus sees it:
 //     BUS_FIELD(Socket, "Backlog", backlog, CV_BUS_VTABLE_PROPERTY_CONST),
 //     BUS_NAME(Socket, "Result", result, socket_result_to_string, CV_BUS_VTABLE_PROPERTY_EMITS_CHANGE),
-#include "basic/text/unicode-text.h"
-#include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/cv-bus-vtable.h"
 #include "shared/bus/property-values.h"
@@ -42,24 +40,10 @@ int bus_getter(cv_bus *, const char *, const char *, const char *, cv_bus_messag
     return bus_append_of(append, record, reply);
 }
 
-// Paths and arguments can have any bytes, but one that isn't UTF-8 would make the whole answer fail.
-inline int bus_append_text(cv_bus_message *reply, const char *text) {
-    if (!text || utf8_is_valid(text))
-        return cv_bus_message_append(reply, "s", text);
-    const OwnedString valid(TRY_NEW(utf8_escape_invalid(text)));
-    return cv_bus_message_append(reply, "s", valid.get());
-}
-inline int bus_append_text_field(char *const *text, cv_bus_message *reply) {
-    return bus_append_text(reply, *text);
-}
-
 template <typename Field>
 consteval cv_bus_vtable bus_field_property(const char *name, size_t offset, uint64_t flags) {
     return bus_property(name, bus_signature_of<Field>(),
-                        std::is_same_v<Field, bool>     ? bus_property_get_bool
-                        : std::is_same_v<Field, char *> ? bus_getter<bus_append_text_field>
-                                                        : nullptr,
-                        offset, flags);
+                        std::is_same_v<Field, bool> ? bus_property_get_bool : nullptr, offset, flags);
 }
 #define BUS_FIELD(Type, name, field, flags)                                                                  \
     bus_field_property<decltype(static_cast<Type *>(nullptr)->field)>(name, offsetof(Type, field), flags)

@@ -1,7 +1,6 @@
 // What clients ask the manager about all of its units and jobs, and who hears of their changes.
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
-#include "basic/text/unicode-text.h"
 #include "basic/time/time-values.h"
 #include "basic/units/unit-names.h"
 #include "basic/users/user-identity.h"
@@ -85,29 +84,34 @@ MANAGER_METHOD(manager_method_list_units_by_patterns) {
     return list_units_filtered(manager_of(manager), message, states.get(), patterns.get(), error);
 }
 
-// A name may bring a hundred units to load: many of them take several turns.
-static int list_next_names(cv_bus_message *message, void *manager, cv_bus_error *error) {
-    constexpr usec_t TURN = 10 * USEC_PER_MSEC;
-    cv_bus_message *reply = message->answer;
-    const usec_t end = now(CLOCK_MONOTONIC) + TURN;
+// A name may bring a hundred units to load.
+struct ListingByNames {
+    Manager *m;
+    OwnedMessage reply;
+};
+
+static int list_next_names(cv_bus_message *message, ListingByNames &listing, cv_bus_error *error) {
+    const usec_t end = now(CLOCK_MONOTONIC) + BUS_PART_OF_CALL;
     for (const char *name; TRY(cv_bus_message_read(message, "s", &name)) > 0;) {
         if (!unit_name_is_valid(name, UNIT_NAME_ANY))
             continue;
         Unit *u;
-        TRY(bus_load_unit_by_name(manager_of(manager), message, name, &u, error));
-        TRY(append_unit(reply, u));
-        if (now(CLOCK_MONOTONIC) >= end && TRY(bus_go_on_later(message, list_next_names, manager)) > 0)
-            return 1;
+        TRY(bus_load_unit_by_name(listing.m, message, name, &u, error));
+        TRY(append_unit(listing.reply.get(), u));
+        if (now(CLOCK_MONOTONIC) >= end)
+            return 0;
     }
-    TRY(cv_bus_message_close_container(reply));
-    return cv_bus_message_send(reply);
+    TRY(cv_bus_message_close_container(listing.reply.get()));
+    return cv_bus_message_send(listing.reply.get());
 }
 
 MANAGER_METHOD(manager_method_list_units_by_names) {
-    TRY(cv_bus_message_new_method_return(message, &message->answer));
-    TRY(cv_bus_message_open_container(message->answer, 'a', "(ssssssouso)"));
+    OwnedMessage reply;
+    TRY(cv_bus_message_new_method_return(message, Out(reply)));
+    TRY(cv_bus_message_open_container(reply.get(), 'a', "(ssssssouso)"));
     TRY(cv_bus_message_enter_container(message, 'a', "s"));
-    return list_next_names(message, manager, error);
+    return bus_work_in_parts<list_next_names>(
+        message, ListingByNames{manager_of(manager), static_cast<OwnedMessage &&>(reply)}, error);
 }
 
 MANAGER_METHOD(manager_method_list_jobs) {
@@ -169,11 +173,10 @@ static int check_dump_limit(Manager *m, cv_bus_message *message, cv_bus_error *e
 }
 
 static int reply_text(cv_bus_message *message, const char *text) {
-    const OwnedString valid(TRY_NEW(utf8_escape_invalid(text))); // there are paths in it
-    if (is_too_large(message, strlen(valid.get())))
+    if (is_too_large(message, strlen(text)))
         return cv_bus_reply_method_errorf(message, "org.freedesktop.DBus.Error.LimitsExceeded",
                                           "The dump is too large for the bus, ask for it as a descriptor.");
-    return cv_bus_reply_method_return(message, "s", valid.get());
+    return cv_bus_reply_method_return(message, "s", text);
 }
 static int reply_descriptor(cv_bus_message *message, const char *text) {
     const OwnedFd fd(TRY(acquire_data_fd(text, strlen(text), {})));

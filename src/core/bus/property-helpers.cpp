@@ -444,10 +444,10 @@ static int append_command(cv_bus_message *reply, const ExecCommand *command, Com
         return 0;
     const bool names = form == CommandFlagsAs::Names;
     TRY(cv_bus_message_open_container(reply, 'r', names ? "sasasttttuii" : "sasbttttuii"));
-    TRY(bus_append_text(reply, command->path));
+    TRY(cv_bus_message_append(reply, "s", command->path));
     TRY(cv_bus_message_open_container(reply, 'a', "s"));
     for (const char *argument : each_string(command->argv))
-        TRY(bus_append_text(reply, argument));
+        TRY(cv_bus_message_append(reply, "s", argument));
     TRY(cv_bus_message_close_container(reply));
     if (names) {
         OwnedStrings flags;

@@ -5,7 +5,6 @@
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
-#include "basic/text/unicode-text.h"
 #include "core/bus/bus-access.h"
 #include "core/bus/property-helpers.h"
 #include "core/bus/unit-object.h"
@@ -118,11 +117,10 @@ static int append_stored(cv_bus_message *reply, const ServiceFDStore *entry) {
     }
     OwnedString path;
     (void) fd_get_path(entry->fd, Out(path));
-    const OwnedString valid_path(TRY_NEW(utf8_escape_invalid(or_empty(path.get()))));
     constexpr int LARGE_FILE = 0x8000; // the C library hides it where all files may be large
     return cv_bus_message_append(reply, "(suuutuusu)", entry->fdname, status.st_mode, major(status.st_dev),
                                  minor(status.st_dev), static_cast<uint64_t>(status.st_ino),
-                                 major(status.st_rdev), minor(status.st_rdev), valid_path.get(),
+                                 major(status.st_rdev), minor(status.st_rdev), path.get(),
                                  static_cast<uint32_t>(flags & ~LARGE_FILE));
 }
 

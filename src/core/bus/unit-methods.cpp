@@ -22,6 +22,7 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
+#include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-creds.h"
 #include "shared/bus/polkit-checks.h"
 
@@ -234,9 +235,14 @@ int bus_unit_method_unref(cv_bus_message *message, void *unit, cv_bus_error *err
 // ---- Processes ----
 
 struct ProcessList {
-    cv_bus_message *reply;
+    OwnedMessage reply;
     OwnedSet pids;
-    size_t size; // of the reply, roughly
+    size_t size = 0; // of the reply, roughly
+    // Where more of them are. Users may have any number of groups below theirs.
+    OwnedStrings groups;
+    size_t n_groups = 0;
+    OwnedString group;
+    OwnedStream members;
 };
 
 // Programs choose how long their command lines are: of many long ones only the first are told.
@@ -254,40 +260,52 @@ static int append_process(ProcessList &list, const char *group, pid_t pid) {
     const OwnedString valid_group(TRY_NEW(utf8_escape_invalid(group))); // users name the groups below theirs
     list.size += strlen(valid_group.get()) + strlen(or_empty(command.get())) + 24;
     return list.size > BUS_ANSWER_MAX ? -E2BIG
-                                      : cv_bus_message_append(list.reply, "(sus)", valid_group.get(),
+                                      : cv_bus_message_append(list.reply.get(), "(sus)", valid_group.get(),
                                                               static_cast<uint32_t>(pid), command.get());
 }
 
-// Also of the groups below.
-static int append_group(ProcessList &list, const char *group) {
-    OwnedStream members;
-    int r = cg_enumerate_processes(MANAGER_HIERARCHY, group, Out(members));
-    if (r == -ENOENT)
-        return 0;
-    TRY(r);
-    for (pid_t pid; (r = cg_read_pid(members.get(), &pid)) > 0;) {
-        const int is_kernel_thread = pid_is_kernel_thread(pid);
-        if (is_kernel_thread == -ESRCH || is_kernel_thread > 0)
-            continue;
-        if (is_kernel_thread < 0)
-            log_debug_errno(is_kernel_thread,
-                            "Failed to determine if %i is a kernel thread, assuming not: %m", pid);
-        TRY(append_process(list, group, pid));
-    }
-    if (r != -EOPNOTSUPP)
-        TRY(r);
-
+static int add_subgroups(ProcessList &list) {
     OwnedDirectory subgroups;
-    r = cg_enumerate_subgroups(MANAGER_HIERARCHY, group, Out(subgroups));
+    int r = cg_enumerate_subgroups(MANAGER_HIERARCHY, list.group.get(), Out(subgroups));
     if (r == -ENOENT)
         return 0;
     TRY(r);
     OwnedString name;
-    while ((r = cg_read_subgroup(subgroups.get(), Out(name))) > 0) {
-        const OwnedString path = TRY_NEW(path_join(empty_to_root(group), name.get()));
-        TRY(append_group(list, path.get()));
-    }
+    while ((r = cg_read_subgroup(subgroups.get(), Out(name))) > 0)
+        TRY(strv_consume_with_size(
+            InOut(list.groups), &list.n_groups,
+            TRY_NEW(path_join(empty_to_root(list.group.get()), name.get())).release()));
     return r;
+}
+
+// One process, or the way to the next group; 0 at the end.
+static int append_next(ProcessList &list) {
+    if (!list.members) {
+        if (list.n_groups == 0)
+            return 0;
+        list.group.reset(list.groups[--list.n_groups]);
+        list.groups.get()[list.n_groups] = nullptr;
+        const int r = cg_enumerate_processes(MANAGER_HIERARCHY, list.group.get(), Out(list.members));
+        if (r == -ENOENT)
+            return 1;
+        TRY(r);
+        TRY(add_subgroups(list));
+        return 1;
+    }
+    pid_t pid;
+    const int r = cg_read_pid(list.members.get(), &pid);
+    if (r <= 0) {
+        list.members.reset();
+        return IN_SET(r, 0, -EOPNOTSUPP, -ENODEV) ? 1 : r; // a group may go at any time
+    }
+    const int is_kernel_thread = pid_is_kernel_thread(pid);
+    if (is_kernel_thread == -ESRCH || is_kernel_thread > 0)
+        return 1;
+    if (is_kernel_thread < 0)
+        log_debug_errno(is_kernel_thread, "Failed to determine if %i is a kernel thread, assuming not: %m",
+                        pid);
+    TRY(append_process(list, list.group.get(), pid));
+    return 1;
 }
 
 static int append_single(ProcessList &list, const PidRef *process) {
@@ -298,27 +316,30 @@ static int append_single(ProcessList &list, const PidRef *process) {
     return r == -ESRCH ? 0 : r < 0 ? r : append_process(list, group.get(), process->pid);
 }
 
-static int append_processes(ProcessList &list, Unit *u) {
-    if (u->cgroup_path)
-        TRY(append_group(list, u->cgroup_path));
-    TRY(append_single(list, unit_main_pid(u, nullptr)));
-    return append_single(list, unit_control_pid(u));
+static int list_next_processes(cv_bus_message *, ProcessList &list, cv_bus_error *error) {
+    const usec_t end = now(CLOCK_MONOTONIC) + BUS_PART_OF_CALL;
+    int r;
+    while ((r = append_next(list)) > 0)
+        if (now(CLOCK_MONOTONIC) >= end)
+            return 0;
+    if (r == -E2BIG)
+        return cv_bus_error_set(error, "org.freedesktop.DBus.Error.LimitsExceeded",
+                                "The unit has too many processes for one answer.");
+    TRY(r);
+    TRY(cv_bus_message_close_container(list.reply.get()));
+    return cv_bus_message_send(list.reply.get());
 }
 
 int bus_unit_method_get_processes(cv_bus_message *message, void *unit, cv_bus_error *error) {
     Unit *u = static_cast<Unit *>(unit);
     TRY(mac_selinux_unit_access_check(u, message, "status", error));
-    OwnedMessage reply;
-    TRY(cv_bus_message_new_method_return(message, Out(reply)));
-    TRY(cv_bus_message_open_container(reply.get(), 'a', "(sus)"));
-    ProcessList list = {reply.get(), {}, 0};
-    const int r = append_processes(list, u);
-    if (r == -E2BIG)
-        return cv_bus_error_setf(error, "org.freedesktop.DBus.Error.LimitsExceeded",
-                                 "Unit '%s' has too many processes for one answer.", u->id);
-    TRY(r);
-    TRY(cv_bus_message_close_container(reply.get()));
-    return cv_bus_message_send(reply.get());
+    ProcessList list;
+    TRY(cv_bus_message_new_method_return(message, Out(list.reply)));
+    TRY(cv_bus_message_open_container(list.reply.get(), 'a', "(sus)"));
+    TRY(append_single(list, unit_main_pid(u, nullptr)));
+    TRY(append_single(list, unit_control_pid(u)));
+    TRY(strv_extend_with_size(InOut(list.groups), &list.n_groups, u->cgroup_path));
+    return bus_work_in_parts<list_next_processes>(message, static_cast<ProcessList &&>(list), error);
 }
 
 // Somebody who isn't root moves his own processes into units that run as him.
@@ -339,6 +360,10 @@ static int check_owner(const Unit *u, const PidRef *process, uid_t sender, cv_bu
 }
 
 static int read_processes(cv_bus_message *message, Unit *u, Set *processes, cv_bus_error *error) {
+    constexpr size_t SIZE_MAX_OF_CALL = 256 << 10; // more would hold up the manager for seconds
+    if (message->body_size > SIZE_MAX_OF_CALL)
+        return cv_bus_error_set(error, "org.freedesktop.DBus.Error.LimitsExceeded",
+                                "There are too many processes in one call.");
     OwnedCreds creds;
     TRY(cv_bus_query_sender_creds(message, CV_BUS_CREDS_EUID | CV_BUS_CREDS_PID, Out(creds)));
     uid_t sender;
@@ -348,10 +373,11 @@ static int read_processes(cv_bus_message *message, Unit *u, Set *processes, cv_b
         pid_t pid = static_cast<pid_t>(number);
         if (pid == 0)
             TRY(cv_bus_creds_get_pid(creds.get(), &pid));
+        const PidRef known = {.pid = pid, .fd = -EBADF};
+        if (set_contains(processes, &known))
+            continue;
         Owned<PidRef, pidref_free> process;
         TRY(pidref_new_from_pid(pid, Out(process)));
-        if (set_contains(processes, process.get()))
-            continue;
         TRY(unit_pid_attachable(u, process.get(), error));
         TRY(check_owner(u, process.get(), sender, error));
         TRY(set_put(processes, process.get()));

@@ -81,7 +81,7 @@ static consteval cv_bus_vtable dependencies(const char *name) {
 static int append_required_mounts(const Unit *u, cv_bus_message *reply) {
     TRY(cv_bus_message_open_container(reply, 'a', "s"));
     for (const char *path : keys<char>(u->requires_mounts_for))
-        TRY(bus_append_text(reply, path));
+        TRY(cv_bus_message_append(reply, "s", path));
     return cv_bus_message_close_container(reply);
 }
 

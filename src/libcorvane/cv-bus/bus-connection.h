@@ -81,7 +81,8 @@ struct cv_bus {
     bool watch_bind : 1, attach_timestamp : 1, connected_signal : 1, allow_interactive_authorization : 1;
     bool exit_on_disconnect : 1, exit_triggered : 1, exited : 1, close_on_exit : 1;
     bool filter_callbacks_modified : 1, match_callbacks_modified : 1;
-    bool takes_turns : 1; // many users call, and none may keep the others waiting
+    bool takes_turns : 1;   // many users call, and none may keep the others waiting
+    bool escapes_texts : 1; // one that isn't UTF-8 doesn't make the whole message fail
     uint64_t creds_mask;
     RuntimeScope runtime_scope;
     usec_t method_call_timeout;
@@ -116,6 +117,7 @@ struct cv_bus {
     OrderedHashmap *senders; // with takes_turns: name → BusSender
     BusUser *turns;          // whose calls wait, the next one first
     size_t received;         // bytes, in this turn
+    usec_t sorted_until;
 
     OrderedHashmap *reply_callbacks; // by cookie
     Prioq *reply_callbacks_prioq;    // those with a timeout
@@ -180,9 +182,10 @@ int bus_rqueue_make_room(cv_bus *bus);
 int bus_seal_message(cv_bus *bus, cv_bus_message *m, usec_t timeout);
 int bus_ensure_running(cv_bus *bus);
 int bus_handle_again(cv_bus_message *call); // that was handled before, without an answer
-// For a handler whose work takes long: the function goes on with it when the user has his next turn. 0 where
-// users don't take turns: the handler goes on itself.
-int bus_go_on_later(cv_bus_message *call, cv_bus_message_handler go_on, void *userdata);
+// For handlers whose work takes long: the function does some milliseconds of it, and returns 0 as long as
+// there is more, which it does when the user has his next turn. The work belongs to the message.
+int bus_work_in_parts(cv_bus_message *call, cv_bus_message_handler do_part, void *work,
+                      void (*free_work)(void *work), cv_bus_error *error);
 int bus_attach_io_events(cv_bus *bus);
 int bus_attach_inotify_event(cv_bus *bus);
 CV_API_END
@@ -202,6 +205,7 @@ void bus_log_message(const char *what, const char *gap, cv_bus_message *m);
 void bus_queue_received(cv_bus *bus, cv_bus_message *m); // after bus_rqueue_make_room()
 bool bus_has_turn(const cv_bus *bus);
 cv_bus_message *bus_take_turn(cv_bus *bus); // NULL: nobody has one
+int bus_wait_for_next_turn(cv_bus_message *call);
 void bus_drop_turns(cv_bus *bus);
 void bus_forget_senders(cv_bus *bus);
 int bus_read_connection_creds(cv_bus_message *reply, cv_bus_creds **ret);
@@ -212,6 +216,18 @@ int bus_end_terminated_call(cv_bus *bus);
 int bus_process_reply(cv_bus *bus, cv_bus_message *m);
 usec_t bus_next_call_timeout(cv_bus *bus); // USEC_INFINITY: none
 void bus_start_call_timeouts(cv_bus *bus);
+
+template <auto do_part, typename Work>
+int bus_work_in_parts(cv_bus_message *call, Work work, cv_bus_error *error) {
+    Work *kept = make_object(static_cast<Work &&>(work));
+    return !kept ? -ENOMEM
+                 : bus_work_in_parts(
+                       call,
+                       [](cv_bus_message *m, void *rest, cv_bus_error *e) {
+                           return do_part(m, *static_cast<Work *>(rest), e);
+                       },
+                       kept, [](void *rest) { destroy_object(static_cast<Work *>(rest)); }, error);
+}
 
 // Marks who is at work while a callback runs.
 class BusCurrentSlot {

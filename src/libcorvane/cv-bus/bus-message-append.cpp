@@ -3,6 +3,7 @@
 #include "basic/io/io-vectors.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/unicode-text.h"
+#include "libcorvane/cv-bus/bus-connection.h"
 #include "libcorvane/cv-bus/bus-names.h"
 #include "libcorvane/cv-bus/type-walk.h"
 
@@ -83,14 +84,19 @@ int message_append_basic(cv_bus_message *m, char type, const void *value, const 
     TRY(announce_type(m, container, type));
 
     const char *text = static_cast<const char *>(value);
+    OwnedString valid;
     char *stored;
     switch (type) {
     case CV_BUS_TYPE_STRING:
     case CV_BUS_TYPE_OBJECT_PATH: {
         if (type == CV_BUS_TYPE_STRING) {
             text = text ? text : "";
-            if (!utf8_is_valid(text))
-                return -EINVAL;
+            if (!utf8_is_valid(text)) {
+                if (!m->bus->escapes_texts)
+                    return -EINVAL;
+                valid = TRY_NEW(OwnedString(utf8_escape_invalid(text)));
+                text = valid.get();
+            }
         } else if (!object_path_is_valid(text))
             return -EINVAL;
         const size_t length = strlen(text);

@@ -60,7 +60,8 @@ void bus_message_reset_containers(cv_bus_message *m) {
 
 void bus_message_free(cv_bus_message *m) {
     bus_message_leave_sender(m);
-    cv_bus_message_unref(m->answer);
+    if (m->free_work)
+        m->free_work(m->work);
     for (BusBodyPart *part = m->n_body_parts ? &m->body : nullptr; part;) {
         BusBodyPart *next = part->next;
         body_part_free(m, part);

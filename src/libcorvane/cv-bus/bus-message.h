@@ -126,10 +126,10 @@ struct cv_bus_message {
     BusSender *origin;
     size_t counted; // how much memory, for him
     bool at_work;   // he has had his turn with it
-    // What is left of a long call, and its answer until now.
-    cv_bus_message_handler go_on;
-    void *go_on_userdata;
-    cv_bus_message *answer;
+    // A call that takes several turns.
+    cv_bus_message_handler do_part;
+    void *work;
+    void (*free_work)(void *work);
 };
 
 constexpr size_t align8(size_t size) { return (size + 7) & ~size_t(7); }

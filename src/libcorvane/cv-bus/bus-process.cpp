@@ -176,15 +176,27 @@ private:
     LogFields fields_;
 };
 
-static int process_rest(cv_bus *, cv_bus_message *m) {
-    if (!m->go_on)
+static int do_next_part(cv_bus_message *call, cv_bus_error *error) {
+    for (;;)
+        if (const int r = call->do_part(call, call->work, error))
+            return r;
+        else if (call->origin)
+            return bus_wait_for_next_turn(call);
+}
+
+int bus_work_in_parts(cv_bus_message *call, cv_bus_message_handler do_part, void *work,
+                      void (*free_work)(void *work), cv_bus_error *error) {
+    call->do_part = do_part;
+    call->work = work;
+    call->free_work = free_work;
+    return do_next_part(call, error);
+}
+
+static int process_next_part(cv_bus *, cv_bus_message *m) {
+    if (!m->do_part)
         return 0;
-    const cv_bus_message_handler go_on = m->go_on;
-    m->go_on = nullptr;
     BusError error;
-    const int r = go_on(m, m->go_on_userdata, &error);
-    (void) bus_maybe_reply_error(m, r, &error);
-    return 1;
+    return bus_maybe_reply_error(m, do_next_part(m, &error), &error);
 }
 
 static int process_message(cv_bus *bus, cv_bus_message *m) {
@@ -192,8 +204,8 @@ static int process_message(cv_bus *bus, cv_bus_message *m) {
     if (log_max_level >= LOG_DEBUG)
         bus_log_message("Got message", "  ", m);
     for (const auto stage :
-         {process_rest, process_hello, bus_process_reply, process_long_path, process_fd_check, process_filter,
-          process_match, process_peer_interface, bus_process_object})
+         {process_next_part, process_hello, bus_process_reply, process_long_path, process_fd_check,
+          process_filter, process_match, process_peer_interface, bus_process_object})
         if (const int r = stage(bus, m))
             return r;
     return 0;
@@ -217,20 +229,21 @@ int bus_handle_again(cv_bus_message *call) {
 
 // The socket holds little. When it was full, the broker has more, and somebody's call may be behind that.
 static bool more_comes(cv_bus *bus) {
-    constexpr size_t FULL = 128 << 10;
+    constexpr size_t FULL = 16 << 10; // of small messages
     constexpr usec_t MOMENT = 500;
     return bus->received >= FULL && fd_wait_for_event(bus->input_fd, POLLIN, MOMENT) > 0;
 }
 
-// Sorts what has come, for a while.
+// Sorts what has come: all of it, and for as long as the broker couldn't send what it goes on to send.
 static int take_turn(cv_bus *bus, OwnedMessage *ret) {
-    const usec_t end = now(CLOCK_MONOTONIC) + READING_TURN;
+    const usec_t begin = now(CLOCK_MONOTONIC), end = begin + READING_TURN, away = begin - bus->sorted_until;
     int read_any = 0;
     bus->received = 0;
     do
         while (TRY(bus_socket_read_message(bus)) > 0 && now(CLOCK_MONOTONIC) < end)
             read_any = 1;
-    while (now(CLOCK_MONOTONIC) < end && more_comes(bus));
+    while (now(CLOCK_MONOTONIC) < (away < READING_TURN ? begin + away : end) && more_comes(bus));
+    bus->sorted_until = now(CLOCK_MONOTONIC);
     cv_bus_message *m = bus->rqueue.size > 0 ? bus->rqueue.take(0) : bus_take_turn(bus);
     if (!m)
         return read_any;

@@ -108,15 +108,11 @@ cv_bus_message *bus_take_turn(cv_bus *bus) {
     return m;
 }
 
-int bus_go_on_later(cv_bus_message *call, cv_bus_message_handler go_on, void *userdata) {
-    if (!call->origin)
-        return 0;
+int bus_wait_for_next_turn(cv_bus_message *call) {
     BusUser *user = call->origin->user;
     TRY(user->calls.prepend(call));
     bus_message_ref_queued(call, call->bus);
     set_at_work(call, false);
-    call->go_on = go_on;
-    call->go_on_userdata = userdata;
     if (user->calls.size == 1)
         list_append<&BusUser::turns>(call->bus->turns, user);
     return 1;

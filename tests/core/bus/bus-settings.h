@@ -59,6 +59,7 @@ struct BusSettings : TestManager {
     }
     std::string shown_with_blanks(Unit *u, const cv_bus_vtable *table, void *record) {
         std::string answer;
+        buses.server->escapes_texts = true;
         const char *interface = unit_dbus_interface_from_type(u->type);
         cv_bus_slot *slot = nullptr;
         EXPECT_EQ(

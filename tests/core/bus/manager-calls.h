@@ -17,6 +17,7 @@ struct ManagerWithClient : ManagerInFolder {
 
     explicit ManagerWithClient(RuntimeScope scope = RUNTIME_SCOPE_SYSTEM) : ManagerInFolder(scope) {
         cv_bus *server = buses.server.get();
+        server->escapes_texts = true;
         EXPECT_GE(cv_bus_add_object_vtable(server, nullptr, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager",
                                            bus_manager_vtable, m),
                   0);

@@ -116,6 +116,7 @@ TEST(ManagerProcesses, FitIntoOneAnswer) {
         free(u->cgroup_path);
         u->cgroup_path = strdup("/a.service");
         ASSERT_EQ(mkdir("/sys/fs/cgroup/a.service", 0755), 0);
+        ASSERT_EQ(mkdir("/sys/fs/cgroup/a.service/below", 0755), 0);
         const std::string much(120000, 'x');
         std::vector<const char *> command{"sh", "-c", "kill -STOP $$"};
         command.resize(18, much.c_str());
@@ -124,13 +125,17 @@ TEST(ManagerProcesses, FitIntoOneAnswer) {
         for (pid_t &pid : pids) {
             ASSERT_EQ(
                 posix_spawnp(&pid, "sh", nullptr, nullptr, const_cast<char **>(command.data()), environ), 0);
-            std::ofstream("/sys/fs/cgroup/a.service/cgroup.procs") << pid;
+            std::ofstream(pid % 2 ? "/sys/fs/cgroup/a.service/cgroup.procs"
+                                  : "/sys/fs/cgroup/a.service/below/cgroup.procs")
+                << pid;
         }
         const std::string answer = client.call("GetUnitProcesses", "s", "a.service");
         EXPECT_GT(answer.size(), 10u << 20);
         EXPECT_LT(answer.size(), 31u << 20);
         for (const pid_t pid : pids) {
-            EXPECT_NE(answer.find(" " + std::to_string(pid) + " "), std::string::npos);
+            EXPECT_NE(
+                answer.find((pid % 2 ? "'/a.service' " : "'/a.service/below' ") + std::to_string(pid) + " "),
+                std::string::npos);
             kill(pid, SIGKILL);
             waitpid(pid, nullptr, 0);
         }
@@ -159,7 +164,8 @@ TEST_F(ManagerUnits, AnswerWhoWaitsForTheirFreezerWhenTheyGo) {
 // Users may mount something at paths with any bytes.
 TEST_F(ManagerUnits, AreListedWhateverTheirPathsAre) {
     load("x-\\xff.mount", "[Mount]\nWhat=tmpfs\n");
-    EXPECT_THAT(call("ListUnits"), HasSubstr("'/x/\ufffd'"));
+    load("a@\\xff.service", "[Unit]\nDescription=Of %I\n[Service]\nExecStart=/bin/true\n");
+    EXPECT_THAT(call("ListUnits"), AllOf(HasSubstr("'/x/\ufffd'"), HasSubstr("'Of \ufffd'")));
     EXPECT_THAT(call("Dump"), HasSubstr("Where: /x/\ufffd"));
 }
 

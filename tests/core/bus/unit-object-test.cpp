@@ -47,10 +47,14 @@ TEST_F(UnitObject, ShowsWhatItIs) {
 
 TEST_F(UnitObject, ShowsPathsAndArgumentsWithAnyBytes) {
     Unit *mount = load("x-\\xff-y.mount", "[Mount]\nWhat=tmpfs\n"),
-         *service = load("a.service", "[Service]\nExecStart=/bin/echo \\xff\n");
+         *service = load("a@\\xff.service", "[Service]\nExecStart=/bin/echo %I\nOpenFile=/\\xff:x\n"
+                                            "LoadCredential=a:/%I\n");
     EXPECT_THAT(shown(mount, bus_unit_vtable), HasSubstr("STRING\"/x/\ufffd\""));
     EXPECT_THAT(shown(mount, bus_mount_vtable), HasSubstr("STRING\"/x/\ufffd/y\""));
-    EXPECT_THAT(shown(service, bus_service_vtable), HasSubstr("STRING\"\ufffd\""));
+    EXPECT_THAT(shown(service, bus_service_vtable),
+                AllOf(HasSubstr("STRING\"\ufffd\""), HasSubstr("STRING\"/\ufffd\"")));
+    EXPECT_THAT(shown(service, bus_exec_vtable, unit_get_exec_context(service)),
+                HasSubstr("STRING\"/\ufffd\""));
 }
 
 TEST_F(UnitObject, ARequestTakesEffectWholeOrNotAtAll) {
