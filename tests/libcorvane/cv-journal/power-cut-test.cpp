@@ -12,6 +12,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <limits.h>
 #include <random>
 #include <stdlib.h>
 #include <string.h>
@@ -56,9 +57,9 @@ std::string after(const Cut &cut, std::mt19937 &random) {
     return file;
 }
 
-std::vector<int> all(cv_journal *j, int (*step)(cv_journal *)) {
+std::vector<int> all(cv_journal *j, int (*step)(cv_journal *), int at_most = INT_MAX) {
     std::vector<int> shown;
-    while (step(j) > 0) {
+    while (at_most-- > 0 && step(j) > 0) {
         const void *data;
         size_t size;
         if (cv_journal_get_data(j, "N", &data, &size) >= 0) // of the newest ones, values may be lost
@@ -116,6 +117,13 @@ TEST(PowerCut, LeavesWhatWasSynced) {
                             std::includes(shown.begin(), shown.end(), expected.begin(), expected.end()))
                             << testing::PrintToString(shown);
                     }
+                    // By the time, too.
+                    if (n == 1)
+                        for (const int sought : {0, cut.n_synced / 2, cut.n_synced - 1}) {
+                            cv_journal_seek_realtime_usec(j.get(), (1'000'001 + static_cast<usec_t>(sought)) *
+                                                                       USEC_PER_SEC);
+                            EXPECT_EQ(all(j.get(), cv_journal_next, 1), std::vector{sought});
+                        }
                 }
             }
         }
