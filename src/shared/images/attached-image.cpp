@@ -10,18 +10,30 @@
 
 static int level(const AttachedImage *a) { return a->has_user ? LOG_ERR : LOG_DEBUG; }
 
-// Who doesn't want to wait for somebody else's check gives others two seconds to mount.
-static int attach(AttachedImage *a) {
+static int make_device(AttachedImage *a, int lock_op) {
+    return loop_device_make_by_path_at(AT_FDCWD, a->path, a->open_flags, UINT32_MAX,
+                                       a->flags & DISSECT_IMAGE_NO_PARTITION_TABLE ? 0 : LO_FLAGS_PARTSCAN,
+                                       lock_op, Out(a->loop));
+}
+
+// A check may take long. Who doesn't want to wait for it gives others two seconds to mount.
+static int wait_for_others(LoopDevice *loop, int lock_op) {
     constexpr int ATTEMPTS = 100;
     constexpr useconds_t PAUSE = 20'000;
     for (int attempt = 1;; attempt++) {
-        const int r = loop_device_make_by_path_at(
-            AT_FDCWD, a->path, a->open_flags, UINT32_MAX,
-            a->flags & DISSECT_IMAGE_NO_PARTITION_TABLE ? 0 : LO_FLAGS_PARTSCAN, a->lock_op, Out(a->loop));
+        const int r = loop_device_flock(loop, lock_op);
         if (r != -EWOULDBLOCK || attempt == ATTEMPTS)
             return r;
         (void) usleep(PAUSE);
     }
+}
+
+static int attach(AttachedImage *a) {
+    const int r = make_device(a, a->lock_op | LOCK_NB);
+    if (r != -EWOULDBLOCK)
+        return r;
+    TRY(make_device(a, LOCK_UN));
+    return wait_for_others(a->loop.get(), a->lock_op);
 }
 
 int attached_image_dissect(AttachedImage *a) {

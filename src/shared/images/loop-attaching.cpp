@@ -82,11 +82,15 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
     return -ENOENT;
 }
 
-// Waits for whoever is about to check or mount it.
+// Whoever holds its lock is about to check or mount it, and is waited for as long as for a free device: it
+// may be the caller himself.
 static int join_attached(int fd, const struct stat &file, int lock_op, const struct loop_config &config,
                          LoopDevice **ret) {
     OwnedLoopDevice d;
-    TRY(loop_device_open_from_fd(fd, O_RDWR, lock_op, Out(d)));
+    const int r = loop_device_open_from_fd(fd, O_RDWR, lock_op | LOCK_NB, Out(d));
+    if (r == -EWOULDBLOCK && !(lock_op & LOCK_NB))
+        return -EBUSY;
+    TRY(r);
     struct loop_info64 info;
     if (ioctl(d->fd, LOOP_GET_STATUS64, &info) < 0 || info.lo_device != file.st_dev ||
         info.lo_inode != file.st_ino)
