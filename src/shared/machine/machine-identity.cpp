@@ -227,7 +227,9 @@ int machine_id_setup(const char *root, bool keep_transient, cv_id128_t machine_i
                             : keep_transient ? write_first_boot_marker(fd.get(), file.path.get())
                                              : write_persistent(fd.get(), file.path.get(), machine_id);
         fd.reset();
-        if (written < 0 || keep_transient) // a full disk is no reason to be without one
+        if (written < 0 && writable && !is_empty(root))
+            return written;
+        if (written < 0 || keep_transient) // a full disk is no reason for a running system to be without one
             TRY(install_transient(root, file, machine_id, keep_transient ? LOG_DEBUG : LOG_INFO));
     }
     if (ret)

@@ -182,6 +182,7 @@ TEST(MachineIdentity, NeedsNoSpaceOnTheDisk) {
         ASSERT_EQ(mount(nullptr, "/etc", nullptr, MS_REMOUNT, "size=4k"), 0);
         std::ofstream("/etc/full") << std::string(4096, 'x');
         cv_id128_t machine = {};
+        EXPECT_EQ(machine_id_setup("/.", false, {}, nullptr), -ENOSPC) << "somebody else's system";
         ASSERT_EQ(machine_id_setup(nullptr, true, {}, &machine), 0);
         EXPECT_EQ(contents("/etc/machine-id"), text(machine) + "\n");
         EXPECT_LT(machine_id_commit(nullptr), 0);
