@@ -64,7 +64,7 @@ static const Promise protections[] = {
     {"PrivateUsers=yes", "test $(wc -l < /proc/self/uid_map) = 1\nstat -c %G /usr | grep root\n"},
     {"PrivateTmp=yes", "test -w /tmp\ntest -w /var/tmp\ntest -z \"$(ls -A /tmp)\"\n"},
     {"PrivateDevices=yes", "! test -w /dev\ntest -w /dev/null\n! test -e /dev/loop-control\n"},
-    {"PrivateDevices=yes\nBindPaths=/dev/fuse", "test -c /dev/fuse\n! test -w /dev\n"},
+    {"PrivateDevices=yes\nBindPaths=/dev/null:/dev/own", "test -c /dev/own\n! test -w /dev\n"},
     {"MountAPIVFS=yes", "test -d /proc/self\ntest -d /sys/fs/cgroup\n"},
     {"NoExecPaths=/\nExecPaths=/usr /lib /lib64 /bin",
      "! test -x /srv/tool\n! test -x /var/lib/tool\n"
