@@ -191,9 +191,31 @@ static uint32_t refusal(const ExecContext &x) {
                                                  : SCMP_ACT_ERRNO(static_cast<uint32_t>(x.syscall_errno));
 }
 
-static int refuse_group(SyscallFilterSetIndex group) {
-    return seccomp_load_syscall_filter_set(SCMP_ACT_ALLOW, &syscall_filter_sets[group], SCMP_ACT_ERRNO(EPERM),
-                                           false);
+#define WANTED(condition) [](const ExecContext &x) -> bool { return condition; }
+
+// Settings that refuse whole calls share a filter, as the kernel makes a program of its own of each.
+static constexpr struct {
+    bool (*is_wanted)(const ExecContext &x);
+    const char *call; // or a group of them
+} refused_calls[] = {
+    {WANTED(x.protect_hostname), "sethostname"},    {WANTED(x.protect_hostname), "setdomainname"},
+    {WANTED(x.protect_kernel_tunables), "_sysctl"}, {WANTED(x.protect_kernel_modules), "@module"},
+    {WANTED(x.protect_kernel_logs), "syslog"},      {WANTED(x.protect_clock), "@clock"},
+    {WANTED(x.private_devices), "@raw-io"},
+};
+
+static bool refuses_calls(const ExecContext &x) {
+    return std::any_of(std::begin(refused_calls), std::end(refused_calls),
+                       [&](const auto &refused) { return refused.is_wanted(x); });
+}
+
+static int refuse_calls(const ExecContext &x) {
+    const OwnedHashmap filter(TRY_NEW(hashmap_new(nullptr)));
+    for (const auto &refused : refused_calls)
+        if (refused.is_wanted(x))
+            TRY(seccomp_parse_syscall_filter(refused.call, -1, filter.get(), SECCOMP_PARSE_ALLOW_LIST,
+                                             nullptr, nullptr, 0));
+    return seccomp_load_syscall_filter_set_raw(SCMP_ACT_ALLOW, filter.get(), SCMP_ACT_ERRNO(EPERM), false);
 }
 
 static int log_calls(const ExecContext &x) {
@@ -231,32 +253,27 @@ struct Restriction {
 
 } // namespace
 
-#define WANTED(condition) [](const ExecContext &x) -> bool { return condition; }
 #define APPLY(call) [](const ExecContext &x [[maybe_unused]]) -> int { return call; }
 
-// The filter of the unit's own choice comes last: it may forbid what loads the others.
+// Architectures that are out of reach need no more filters. That of the unit's own choice comes last: it may
+// forbid what loads the others.
 static constexpr Restriction restrictions[] = {
-    {"ADDRESS_FAMILIES", "RestrictAddressFamilies",
-     WANTED(x.address_families || x.address_families_allow_list),
-     APPLY(seccomp_restrict_address_families(x.address_families, x.address_families_allow_list))},
-    {"SECCOMP", "MemoryDenyWriteExecute", WANTED(x.memory_deny_write_execute), APPLY(deny_write_execute())},
-    {"SECCOMP", "RestrictRealtime", WANTED(x.restrict_realtime),
-     APPLY(seccomp_restrict_realtime_full(EPERM))},
-    {"SECCOMP", "RestrictSUIDSGID", WANTED(x.restrict_suid_sgid), APPLY(seccomp_restrict_suid_sgid())},
-    {"SECCOMP", "RestrictNamespaces", WANTED(x.restrict_namespaces != ULONG_MAX),
-     APPLY(seccomp_restrict_namespaces(x.restrict_namespaces))},
-    {"SECCOMP", "ProtectHostname", WANTED(x.protect_hostname), APPLY(seccomp_protect_hostname())},
-    {"SECCOMP", "ProtectKernelTunables", WANTED(x.protect_kernel_tunables), APPLY(seccomp_protect_sysctl())},
-    {"SECCOMP", "ProtectKernelModules", WANTED(x.protect_kernel_modules),
-     APPLY(refuse_group(SYSCALL_FILTER_SET_MODULE))},
-    {"SECCOMP", "ProtectKernelLogs", WANTED(x.protect_kernel_logs), APPLY(seccomp_protect_syslog())},
-    {"SECCOMP", "ProtectClock", WANTED(x.protect_clock), APPLY(refuse_group(SYSCALL_FILTER_SET_CLOCK))},
-    {"SECCOMP", "PrivateDevices", WANTED(x.private_devices), APPLY(refuse_group(SYSCALL_FILTER_SET_RAW_IO))},
-    {"SECCOMP", "SystemCallArchitectures", WANTED(!set_isempty(x.syscall_archs)),
+    {"SECCOMP", "SystemCallArchitectures=", WANTED(!set_isempty(x.syscall_archs)),
      APPLY(seccomp_restrict_archs(x.syscall_archs))},
-    {"SECCOMP", "LockPersonality", WANTED(x.lock_personality), APPLY(lock_personality(x))},
-    {"SECCOMP", "SystemCallLog", WANTED(x.syscall_log || x.syscall_log_allow_list), APPLY(log_calls(x))},
-    {"SECCOMP", "SystemCallFilter", WANTED(x.syscall_filter || x.syscall_allow_list), APPLY(filter_calls(x))},
+    {"ADDRESS_FAMILIES",
+     "RestrictAddressFamilies=", WANTED(x.address_families || x.address_families_allow_list),
+     APPLY(seccomp_restrict_address_families(x.address_families, x.address_families_allow_list))},
+    {"SECCOMP", "MemoryDenyWriteExecute=", WANTED(x.memory_deny_write_execute), APPLY(deny_write_execute())},
+    {"SECCOMP", "RestrictRealtime=", WANTED(x.restrict_realtime),
+     APPLY(seccomp_restrict_realtime_full(EPERM))},
+    {"SECCOMP", "RestrictSUIDSGID=", WANTED(x.restrict_suid_sgid), APPLY(seccomp_restrict_suid_sgid())},
+    {"SECCOMP", "RestrictNamespaces=", WANTED(x.restrict_namespaces != ULONG_MAX),
+     APPLY(seccomp_restrict_namespaces(x.restrict_namespaces))},
+    {"SECCOMP", "ProtectKernelModules= or the like", WANTED(refuses_calls(x)), APPLY(refuse_calls(x))},
+    {"SECCOMP", "LockPersonality=", WANTED(x.lock_personality), APPLY(lock_personality(x))},
+    {"SECCOMP", "SystemCallLog=", WANTED(x.syscall_log || x.syscall_log_allow_list), APPLY(log_calls(x))},
+    {"SECCOMP", "SystemCallFilter=", WANTED(x.syscall_filter || x.syscall_allow_list),
+     APPLY(filter_calls(x))},
 };
 
 static bool filters_anything(const ExecContext &x) {
@@ -291,5 +308,5 @@ void filter_system_calls(const StartedCommand &c) {
              "Failed to disable new privileges: %m");
     for (const Restriction &r : restrictions)
         if (r.is_wanted(x))
-            NEED(r.status, r.apply(x), "Failed to apply %s=: %m", r.setting);
+            NEED(r.status, r.apply(x), "Failed to apply %s: %m", r.setting);
 }
