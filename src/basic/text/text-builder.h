@@ -8,8 +8,11 @@
 class TextBuilder {
 public:
     [[nodiscard]] int add(const char *from, size_t length) {
-        if (!greedy_realloc(*InOut(text_), length_ + length + 1))
-            return -ENOMEM;
+        if (length_ + length >= room_) {
+            if (!greedy_realloc(*InOut(text_), length_ + length + 1))
+                return -ENOMEM;
+            room_ = malloc_usable_size(text_.get());
+        }
         memcpy_safe(text_.get() + length_, from, length);
         length_ += length;
         return 0;
@@ -23,11 +26,11 @@ public:
         if (add(nullptr, 0) < 0)
             return nullptr;
         text_[length_] = 0;
-        length_ = 0;
+        length_ = room_ = 0;
         return text_.release();
     }
 
 private:
     OwnedString text_;
-    size_t length_ = 0;
+    size_t length_ = 0, room_ = 0;
 };

@@ -204,13 +204,16 @@ static bool is_printable(char32_t c, bool allow_newline) {
 
 bool utf8_is_printable_newline(const char *bytes, size_t length, bool allow_newline) {
     check(bytes || length == 0);
-    while (length > 0) {
+    for (size_t i = 0; i < length;) {
+        if (bytes[i] >= ' ' && bytes[i] < 127) { // nearly all are
+            i++;
+            continue;
+        }
         char32_t c;
-        const int size = valid_character(bytes, length, &c);
+        const int size = valid_character(bytes + i, length - i, &c);
         if (size < 0 || !is_printable(c, allow_newline))
             return false;
-        bytes += size;
-        length -= static_cast<size_t>(size);
+        i += static_cast<size_t>(size);
     }
     return true;
 }

@@ -31,7 +31,7 @@ enum JournalOpenFlags : int {
 enum JournalChange : int {
     CV_JOURNAL_NOP,
     CV_JOURNAL_APPEND,
-    CV_JOURNAL_INVALIDATE, // files came or went: what was shown may be incomplete
+    CV_JOURNAL_INVALIDATE, // files came or went: what was shown before may be incomplete
 };
 
 CV_API_BEGIN
@@ -98,7 +98,8 @@ int cv_journal_get_usage(cv_journal *j, uint64_t *ret);
 int cv_journal_get_catalog(cv_journal *j, char **ret);
 int cv_journal_get_catalog_for_message_id(cv_id128_t id, char **ret);
 
-// Waiting for entries to come. The last two return a JournalChange.
+// Waiting for entries to come. Whoever goes on with cv_journal_next() sees each of them once, whatever
+// happens to the files. The last two return a JournalChange.
 int cv_journal_get_fd(cv_journal *j);
 int cv_journal_get_events(cv_journal *j);
 int cv_journal_get_timeout(cv_journal *j, uint64_t *ret);
