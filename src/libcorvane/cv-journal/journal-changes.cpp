@@ -119,10 +119,13 @@ static void process_inotify_event(cv_journal *j, const struct inotify_event *e) 
     }
     const char *name = e->len > 0 ? e->name : "";
     if (!(e->mask & IN_ISDIR) && (endswith(name, ".journal") || endswith(name, ".journal~"))) {
+        JournalFile *f = find_file_by_name(j, d->path, name);
+        if (e->mask == IN_MODIFY && f) // every entry does that, and its mapping shows it
+            return;
         if (e->mask & appeared)
             add_file_by_name(j, d->path, name);
-        else if (e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
-            remove_file_by_name(j, d->path, name);
+        else if (f && e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
+            remove_file_real(j, f);
     } else if (!d->is_root && !*name) {
         if (e->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))
             remove_directory(j, d);

@@ -258,10 +258,9 @@ void add_file_by_name(cv_journal *j, const char *prefix, const char *name) {
         (void) add_any_file(j, -EBADF, path.get());
 }
 
-void remove_file_by_name(cv_journal *j, const char *prefix, const char *name) {
+JournalFile *find_file_by_name(const cv_journal *j, const char *prefix, const char *name) {
     const OwnedString path = path_join(prefix, name);
-    if (JournalFile *f = path ? hashmap_get<JournalFile>(j->files, path.get()) : nullptr)
-        remove_file_real(j, f);
+    return path ? hashmap_get<JournalFile>(j->files, path.get()) : nullptr;
 }
 
 // ---- Directories ----
