@@ -21,6 +21,7 @@
 #include <limits.h>
 #include <linux/keyctl.h>
 #include <selinux/selinux.h>
+#include <span>
 #include <sys/capability.h>
 #include <sys/prctl.h>
 #include <sys/syscall.h>
@@ -255,11 +256,8 @@ struct Restriction {
 
 #define APPLY(call) [](const ExecContext &x [[maybe_unused]]) -> int { return call; }
 
-// Architectures that are out of reach need no more filters. That of the unit's own choice comes last: it may
-// forbid what loads the others.
-static constexpr Restriction restrictions[] = {
-    {"SECCOMP", "SystemCallArchitectures=", WANTED(!set_isempty(x.syscall_archs)),
-     APPLY(seccomp_restrict_archs(x.syscall_archs))},
+// What is refused for some arguments only.
+static constexpr Restriction restrictions_of_arguments[] = {
     {"ADDRESS_FAMILIES",
      "RestrictAddressFamilies=", WANTED(x.address_families || x.address_families_allow_list),
      APPLY(seccomp_restrict_address_families(x.address_families, x.address_families_allow_list))},
@@ -269,16 +267,21 @@ static constexpr Restriction restrictions[] = {
     {"SECCOMP", "RestrictSUIDSGID=", WANTED(x.restrict_suid_sgid), APPLY(seccomp_restrict_suid_sgid())},
     {"SECCOMP", "RestrictNamespaces=", WANTED(x.restrict_namespaces != ULONG_MAX),
      APPLY(seccomp_restrict_namespaces(x.restrict_namespaces))},
-    {"SECCOMP", "ProtectKernelModules= or the like", WANTED(refuses_calls(x)), APPLY(refuse_calls(x))},
     {"SECCOMP", "LockPersonality=", WANTED(x.lock_personality), APPLY(lock_personality(x))},
+};
+
+// The filter of the unit's own choice comes last: it may forbid what loads the others.
+static constexpr Restriction restrictions_of_calls[] = {
+    {"SECCOMP", "ProtectKernelModules= or the like", WANTED(refuses_calls(x)), APPLY(refuse_calls(x))},
     {"SECCOMP", "SystemCallLog=", WANTED(x.syscall_log || x.syscall_log_allow_list), APPLY(log_calls(x))},
     {"SECCOMP", "SystemCallFilter=", WANTED(x.syscall_filter || x.syscall_allow_list),
      APPLY(filter_calls(x))},
 };
 
 static bool filters_anything(const ExecContext &x) {
-    return std::any_of(std::begin(restrictions), std::end(restrictions),
-                       [&](const Restriction &r) { return r.is_wanted(x); });
+    const auto is_wanted = [&](const Restriction &r) { return r.is_wanted(x); };
+    return !set_isempty(x.syscall_archs) || std::ranges::any_of(restrictions_of_arguments, is_wanted) ||
+           std::ranges::any_of(restrictions_of_calls, is_wanted);
 }
 
 // Without root's rights one may only filter oneself when no program can raise them any more.
@@ -306,7 +309,17 @@ void filter_system_calls(const StartedCommand &c) {
     if (loses_new_privileges(x))
         NEED("NO_NEW_PRIVILEGES", checked(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0)),
              "Failed to disable new privileges: %m");
-    for (const Restriction &r : restrictions)
-        if (r.is_wanted(x))
-            NEED(r.status, r.apply(x), "Failed to apply %s: %m", r.setting);
+    const auto apply = [&x](std::span<const Restriction> restrictions) {
+        for (const Restriction &r : restrictions)
+            if (r.is_wanted(x))
+                NEED(r.status, r.apply(x), "Failed to apply %s: %m", r.setting);
+    };
+    // First, as what is out of reach needs no more filters.
+    if (!set_isempty(x.syscall_archs))
+        NEED("SECCOMP", seccomp_restrict_archs(x.syscall_archs),
+             "Failed to apply SystemCallArchitectures=: %m");
+    CollectedFilters together;
+    apply(restrictions_of_arguments);
+    NEED("SECCOMP", together.load(), "Failed to filter the arguments of system calls: %m");
+    apply(restrictions_of_calls);
 }

@@ -54,24 +54,21 @@ static bool refuse(scmp_filter_ctx filter, uint32_t arch, uint32_t action, int c
 // ---- Kernel and machine ----
 
 int seccomp_protect_sysctl(void) {
-    return load_filters(SCMP_ACT_ALLOW,
-                        "Failed to install sysctl protection rules for architecture %s, skipping: %m",
+    return load_filters("Failed to install sysctl protection rules for architecture %s, skipping: %m",
                         [](scmp_filter_ctx filter, uint32_t arch) -> int {
                             return arch != SCMP_ARCH_X32 && refuse(filter, arch, REFUSED, SCMP_SYS(_sysctl));
                         });
 }
 
 int seccomp_protect_syslog(void) {
-    return load_filters(SCMP_ACT_ALLOW,
-                        "Failed to install syslog protection rules for architecture %s, skipping %m",
+    return load_filters("Failed to install syslog protection rules for architecture %s, skipping %m",
                         [](scmp_filter_ctx filter, uint32_t arch) -> int {
                             return refuse(filter, arch, REFUSED, SCMP_SYS(syslog));
                         });
 }
 
 int seccomp_protect_hostname(void) {
-    return load_filters(SCMP_ACT_ALLOW,
-                        "Failed to apply hostname restrictions for architecture %s, skipping: %m",
+    return load_filters("Failed to apply hostname restrictions for architecture %s, skipping: %m",
                         [](scmp_filter_ctx filter, uint32_t arch) -> int {
                             return refuse(filter, arch, REFUSED, SCMP_SYS(sethostname)) &&
                                    refuse(filter, arch, REFUSED, SCMP_SYS(setdomainname));
@@ -92,7 +89,7 @@ int seccomp_restrict_namespaces(unsigned long retain) {
             log_debug("Permitting %s.", type->name);
 
     return load_filters(
-        SCMP_ACT_ALLOW, "Failed to install namespace restriction rules for architecture %s, skipping: %m",
+        "Failed to install namespace restriction rules for architecture %s, skipping: %m",
         [&](scmp_filter_ctx filter, uint32_t arch) -> int {
             // Its flags are in memory, where no filter looks; programs go on with clone().
             const int r = add_rule(filter, UNKNOWN_TO_KERNEL, SCMP_SYS(clone3));
@@ -119,30 +116,30 @@ int seccomp_restrict_namespaces(unsigned long retain) {
 int seccomp_restrict_realtime_full(int error_code) {
     check(error_code > 0);
     const uint32_t action = SCMP_ACT_ERRNO(static_cast<uint32_t>(error_code));
-    return load_filters(
-        SCMP_ACT_ALLOW, "Failed to install realtime protection rules for architecture %s, skipping: %m",
-        [&](scmp_filter_ctx filter, uint32_t arch) -> int {
-            // Its policy is in memory, where no filter looks.
-            if (!refuse(filter, arch, UNKNOWN_TO_KERNEL, SCMP_SYS(sched_setattr)))
-                return 0;
-            constexpr int RESERVED = 4;
-            const auto refuse_policy = [&](scmp_arg_cmp test) {
-                const int r = add_rule(filter, action, SCMP_SYS(sched_setscheduler), test);
-                if (r < 0)
-                    log_debug_errno(r, "Failed to add scheduler rule for architecture %s, skipping: %m",
-                                    seccomp_arch_to_string(arch));
-                return r >= 0;
-            };
-            for (const int policy : {SCHED_FIFO, SCHED_RR, RESERVED})
-                refuse_policy(compares(1, SCMP_CMP_EQ, static_cast<uint64_t>(policy)));
-            return refuse_policy(compares(1, SCMP_CMP_GT, SCHED_IDLE));
-        });
+    return load_filters("Failed to install realtime protection rules for architecture %s, skipping: %m",
+                        [&](scmp_filter_ctx filter, uint32_t arch) -> int {
+                            // Its policy is in memory, where no filter looks.
+                            if (!refuse(filter, arch, UNKNOWN_TO_KERNEL, SCMP_SYS(sched_setattr)))
+                                return 0;
+                            constexpr int RESERVED = 4;
+                            const auto refuse_policy = [&](scmp_arg_cmp test) {
+                                const int r = add_rule(filter, action, SCMP_SYS(sched_setscheduler), test);
+                                if (r < 0)
+                                    log_debug_errno(
+                                        r, "Failed to add scheduler rule for architecture %s, skipping: %m",
+                                        seccomp_arch_to_string(arch));
+                                return r >= 0;
+                            };
+                            for (const int policy : {SCHED_FIFO, SCHED_RR, RESERVED})
+                                refuse_policy(compares(1, SCMP_CMP_EQ, static_cast<uint64_t>(policy)));
+                            return refuse_policy(compares(1, SCMP_CMP_GT, SCHED_IDLE));
+                        });
 }
 
 int seccomp_memory_deny_write_execute(void) {
     int covered = 0;
     const int r = load_filters(
-        SCMP_ACT_ALLOW, "Failed to install MemoryDenyWriteExecute= rule for architecture %s, skipping: %m",
+        "Failed to install MemoryDenyWriteExecute= rule for architecture %s, skipping: %m",
         [&](scmp_filter_ctx filter, uint32_t arch) -> int {
             constexpr unsigned PROTECTION = 2;
             // There mmap() has its arguments in memory, and shmat() is a part of ipc().
@@ -168,7 +165,7 @@ int seccomp_lock_personality(unsigned long personality) {
     constexpr unsigned long INVALID = 0xffffffff;
     if (personality >= INVALID)
         return -EINVAL;
-    return load_filters(SCMP_ACT_ALLOW, "Failed to enable personality lock for architecture %s, skipping: %m",
+    return load_filters("Failed to enable personality lock for architecture %s, skipping: %m",
                         [&](scmp_filter_ctx filter, uint32_t arch) -> int {
                             return refuse(filter, arch, REFUSED, SCMP_SYS(personality),
                                           compares(0, SCMP_CMP_NE, personality));
@@ -213,7 +210,7 @@ static int seccomp_restrict_sxid(scmp_filter_ctx filter, mode_t bit) {
 
 int seccomp_restrict_suid_sgid(void) {
     return load_filters(
-        SCMP_ACT_ALLOW, "Failed to apply suid/sgid restrictions for architecture %s, skipping: %m",
+        "Failed to apply suid/sgid restrictions for architecture %s, skipping: %m",
         [](scmp_filter_ctx filter, uint32_t arch) -> int {
             const int suid = seccomp_restrict_sxid(filter, S_ISUID);
             if (suid < 0)
@@ -237,7 +234,7 @@ static void block_open_flag(scmp_filter_ctx filter, int flag) {
 
 int seccomp_suppress_sync(void) {
     return load_filters(
-        SCMP_ACT_ALLOW, "Failed to apply sync() suppression for architecture %s, skipping: %m",
+        "Failed to apply sync() suppression for architecture %s, skipping: %m",
         [](scmp_filter_ctx filter, uint32_t) -> int {
             for (const char *name : each_nulstr(syscall_filter_sets[SYSCALL_FILTER_SET_SYNC].value)) {
                 const int number = seccomp_syscall_resolve_name(name);
@@ -280,8 +277,7 @@ static bool refuse_other_families(scmp_filter_ctx filter, uint32_t arch, const S
 }
 
 int seccomp_restrict_address_families(Set *address_families, bool allow_list) {
-    return load_filters(SCMP_ACT_ALLOW,
-                        "Failed to install socket family rules for architecture %s, skipping: %m",
+    return load_filters("Failed to install socket family rules for architecture %s, skipping: %m",
                         [&](scmp_filter_ctx filter, uint32_t arch) -> int {
                             if (arch == SCMP_ARCH_X86) // socketcall() has the family in memory
                                 return 0;

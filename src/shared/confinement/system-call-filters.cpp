@@ -11,6 +11,7 @@
 #include "shared/confinement/system-call-program.h"
 
 #include <initializer_list>
+#include <iterator>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
 
@@ -204,6 +205,17 @@ static int note_failure(int r, uint32_t arch, const char *message) {
 
 int load_filter(scmp_filter_ctx filter, uint32_t arch, const char *message) {
     return note_failure(seccomp_load(filter), arch, message);
+}
+
+thread_local CollectedFilters *CollectedFilters::current;
+
+int CollectedFilters::load() {
+    current = nullptr;
+    for (size_t i = 0; i < std::size(filters); i++)
+        if (const OwnedFilter filter = static_cast<OwnedFilter &&>(filters[i]))
+            TRY(load_filter(filter.get(), seccomp_local_archs[i],
+                            "Failed to install restrictions for architecture %s, skipping: %m"));
+    return 0;
 }
 
 static uint32_t action_for_newer_calls(uint32_t default_action) {

@@ -7,6 +7,7 @@
 #include "shared/confinement/system-call-groups.h"
 
 #include <seccomp.h>
+#include <stddef.h>
 #include <stdint.h>
 
 struct Hashmap;
@@ -60,18 +61,33 @@ using OwnedFilter = Owned<void, seccomp_release>;
 // name, says so. Negative: nothing may go on.
 int load_filter(scmp_filter_ctx filter, uint32_t arch, const char *message);
 
-// Loads a filter for each architecture. add_rules(filter, arch) returns 0 for one that is left out.
-template <typename AddRules>
-int load_filters(uint32_t default_action, const char *message, AddRules add_rules) {
-    for (const uint32_t *arch = seccomp_local_archs; *arch != UINT32_MAX; arch++) {
-        if (*arch == 0)
+// While there is one of these in a thread, its filters of arguments are put together, and come into force
+// with load(). Each filter of its own would cost every system call some time.
+class CollectedFilters {
+public:
+    CollectedFilters() { current = this; }
+    CollectedFilters(const CollectedFilters &) = delete;
+    ~CollectedFilters() { current = nullptr; }
+    int load();
+
+    OwnedFilter filters[3]; // as the architectures are listed
+    static thread_local CollectedFilters *current;
+};
+
+// Loads a filter for each architecture, which allows everything else. add_rules(filter, arch) returns 0 for
+// one that is left out.
+template <typename AddRules> int load_filters(const char *message, AddRules add_rules) {
+    for (size_t i = 0; seccomp_local_archs[i] != UINT32_MAX; i++) {
+        const uint32_t arch = seccomp_local_archs[i];
+        if (arch == 0)
             continue;
-        OwnedFilter filter;
-        int r = seccomp_init_for_arch(Out(filter), *arch, default_action);
+        CollectedFilters *const collected = CollectedFilters::current;
+        OwnedFilter own, &filter = collected ? collected->filters[i] : own;
+        int r = filter ? 0 : seccomp_init_for_arch(Out(filter), arch, SCMP_ACT_ALLOW);
         if (r >= 0)
-            r = add_rules(filter.get(), *arch);
-        if (r > 0)
-            r = load_filter(filter.get(), *arch, message);
+            r = add_rules(filter.get(), arch);
+        if (r > 0 && !collected)
+            r = load_filter(filter.get(), arch, message);
         if (r < 0)
             return r;
     }
