@@ -348,6 +348,8 @@ int Walk::note_leader(const Place &link) {
             leader.fd.reset();
         return 0;
     }
+    if (flags & CHASE_OUR_LINKS)
+        return log_unsafe_transition(here.fd.get(), link.fd.get(), asked, flags);
     if (is_led())
         return link.status.st_uid == leader.status.st_uid
                    ? 0
@@ -752,7 +754,8 @@ int chase_and_unlinkat(int dir_fd, const char *path, ChaseFlags flags, int unlin
 }
 
 int open_among_others(const char *path, int open_flags, mode_t mode) {
-    constexpr ChaseFlags flags = CHASE_AMONG_OTHERS | CHASE_LOG_WARNINGS;
+    const ChaseFlags flags =
+        CHASE_AMONG_OTHERS | CHASE_LOG_WARNINGS | flag_if(open_flags & O_DIRECTORY, CHASE_OUR_LINKS);
     OwnedFd found;
     OwnedString name;
     const int r = chase(path, nullptr, flags, nullptr, Out(found));
@@ -764,7 +767,8 @@ int open_among_others(const char *path, int open_flags, mode_t mode) {
 }
 
 int open_parent_among_others(const char *path, char **ret_name) {
-    return chase_and_open_parent(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, ret_name);
+    return chase_and_open_parent(path, nullptr, CHASE_AMONG_OTHERS | CHASE_OUR_LINKS | CHASE_NOFOLLOW_FINAL,
+                                 ret_name);
 }
 
 int chase_and_open_parent(const char *path, const char *root, ChaseFlags flags, char **ret_filename) {

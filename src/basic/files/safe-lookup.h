@@ -28,6 +28,7 @@ enum ChaseFlags : unsigned {
     // what is his, by a way that is open to him, and a file system that he mounted isn't entered. Otherwise
     // -ENOLINK. Process 1 doesn't wait for root's file systems either: -EHOSTDOWN when one doesn't answer.
     CHASE_AMONG_OTHERS = 1u << 13,
+    CHASE_OUR_LINKS = 1u << 14, // and links of others aren't followed at all
 };
 CV_FLAGS(ChaseFlags);
 
@@ -60,8 +61,9 @@ int chase_and_unlinkat(int dir_fd, const char *path, ChaseFlags flags, int unlin
 int chase_and_open_parent(const char *path, const char *root, ChaseFlags flags, char **ret_filename);
 int chase_and_open_parent_at(int dir_fd, const char *path, ChaseFlags flags, char **ret_filename);
 
-// For paths of a unit's settings, with CHASE_AMONG_OTHERS: open(), and the directory that holds the path
-// without following its last part.
+// For paths of a unit's settings, with CHASE_AMONG_OTHERS: open(), and the directory that holds what is to be
+// moved or removed. As not all in somebody's folder has to be his, links of others lead to nothing that is
+// meant with all that lies in it.
 int open_among_others(const char *path, int open_flags, mode_t mode);
 int open_parent_among_others(const char *path, char **ret_name);
 CV_API_END

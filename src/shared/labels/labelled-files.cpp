@@ -70,13 +70,14 @@ int mkdir_among_others(const char *path, mode_t mode) {
 }
 
 int make_parent_among_others(const char *path, mode_t mode, char **ret_name) {
-    const int parent = open_parent_among_others(path, ret_name);
+    constexpr ChaseFlags flags = CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL;
+    const int parent = chase_and_open_parent(path, nullptr, flags, ret_name);
     if (parent != -ENOENT)
         return parent;
     OwnedString folder;
     TRY(path_extract_directory(path, Out(folder)));
     TRY(mkdir_among_others(folder.get(), mode));
-    return open_parent_among_others(path, ret_name);
+    return chase_and_open_parent(path, nullptr, flags, ret_name);
 }
 
 int mkdir_parents_safe_label(const char *prefix, const char *path, mode_t mode, uid_t uid, gid_t gid,

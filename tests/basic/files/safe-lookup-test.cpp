@@ -272,6 +272,12 @@ TEST_F(SafeLookup, LinksOfOthersLeadToWhatIsTheirs) {
     EXPECT_EQ(make("his/missing").get(), -ENOLINK);
     EXPECT_TRUE(make("his/by-root/log"));
     EXPECT_TRUE(folder.has("roots/log"));
+
+    const auto enter = [&](const std::string &path) {
+        return OwnedFd(open_among_others(folder.path(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
+    };
+    EXPECT_EQ(enter("his/now").get(), -ENOLINK) << "with what others keep there";
+    EXPECT_TRUE(enter("his/by-root"));
 }
 
 // File systems that never answer: whose they are decides, and process 1 notices soon that root's are dead.
