@@ -1,14 +1,37 @@
 #include "shared/images/attached-image.h"
 
+#include "basic/files/file-kinds.h"
 #include "basic/log/log.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
 
+#include <algorithm>
 #include <fcntl.h>
+#include <iterator>
 #include <linux/loop.h>
+#include <linux/magic.h>
 #include <unistd.h>
 
 static int level(const AttachedImage *a) { return a->has_user ? LOG_ERR : LOG_DEBUG; }
+
+// The function gets the flags for one way to look at the image after the other.
+static int dissect(const AttachedImage *a, auto look) {
+    const int r = look(a->flags);
+    return r == -ENOPKG && a->may_lack_table ? look(a->flags | DISSECT_IMAGE_NO_PARTITION_TABLE) : r;
+}
+
+// Opened for writing, an image in the lower layer of an overlay is copied to the upper one. On live systems,
+// that lies in memory.
+static bool is_only_read(const AttachedImage *a) {
+    if (is_fs_type_at(AT_FDCWD, a->path, OVERLAYFS_SUPER_MAGIC) <= 0)
+        return false;
+    OwnedDissectedImage image;
+    const int r = dissect(a, [&](DissectImageFlags flags) {
+        return dissect_image_file(a->path, a->verity, a->options, a->policy, flags, Out(image));
+    });
+    return r >= 0 && std::none_of(std::begin(image->partitions), std::end(image->partitions),
+                                  [](const DissectedPartition &p) { return p.found && p.rw; });
+}
 
 static int make_device(AttachedImage *a, int lock_op) {
     return loop_device_make_by_path_at(AT_FDCWD, a->path, a->open_flags, UINT32_MAX,
@@ -29,6 +52,8 @@ static int wait_for_others(LoopDevice *loop, int lock_op) {
 }
 
 static int attach(AttachedImage *a) {
+    if (a->open_flags < 0 && is_only_read(a))
+        a->open_flags = O_RDONLY;
     const int r = make_device(a, a->lock_op | LOCK_NB);
     if (r != -EWOULDBLOCK)
         return r;
@@ -37,17 +62,13 @@ static int attach(AttachedImage *a) {
 }
 
 int attached_image_dissect(AttachedImage *a) {
-    a->flags = a->flags | DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
     int r = attach(a);
     if (r < 0)
         return log_full_errno(level(a), r, "Failed to set up loopback device for %s: %m", a->path);
-    const auto dissect = [&](DissectImageFlags more) {
-        return dissect_loop_device(a->loop.get(), a->verity, a->options, a->policy, a->flags | more,
-                                   Out(a->image));
-    };
-    r = dissect({});
-    if (r == -ENOPKG && a->may_lack_table)
-        r = dissect(DISSECT_IMAGE_NO_PARTITION_TABLE);
+    a->flags = a->flags | DISSECT_IMAGE_ADD_PARTITION_DEVICES | DISSECT_IMAGE_PIN_PARTITION_DEVICES;
+    r = dissect(a, [&](DissectImageFlags flags) {
+        return dissect_loop_device(a->loop.get(), a->verity, a->options, a->policy, flags, Out(a->image));
+    });
     return dissect_log_error(level(a), r, a->loop->backing_file ? a->loop->backing_file : a->loop->node,
                              a->verity);
 }

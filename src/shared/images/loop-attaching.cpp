@@ -21,7 +21,6 @@
 
 #include <fcntl.h>
 #include <linux/loop.h>
-#include <string.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
@@ -235,21 +234,12 @@ static int open_file(int dir_fd, const char *path, int access_mode, bool *direct
     return fd;
 }
 
-// Opened for writing, an image in the lower layer of an overlay would be copied to the upper one.
-static bool is_never_written(int dir_fd, const char *path) {
-    constexpr char SQUASHFS[] = {'h', 's', 'q', 's'}, EROFS_MAGIC[] = {'\xe2', '\xe1', '\xf5', '\xe0'};
-    const OwnedFd fd(xopenat(dir_fd, path, O_RDONLY | OPEN_NODE, {}, 0));
-    char start[1024 + 4];
-    return fd && pread(fd.get(), start, sizeof start, 0) == sizeof start &&
-           (memcmp(start, SQUASHFS, 4) == 0 || memcmp(start + 1024, EROFS_MAGIC, 4) == 0);
-}
-
 int loop_device_make_by_path_at(int dir_fd, const char *path, int open_flags, uint32_t sector_size,
                                 uint32_t loop_flags, int lock_op, LoopDevice **ret) {
     loop_flags = loop_flags_mangle(loop_flags);
     const bool wants_direct = loop_flags & LO_FLAGS_DIRECT_IO;
     bool direct = wants_direct;
-    int access_mode = open_flags >= 0 ? open_flags : is_never_written(dir_fd, path) ? O_RDONLY : O_RDWR;
+    int access_mode = open_flags < 0 ? O_RDWR : open_flags;
     OwnedFd fd(open_file(dir_fd, path, access_mode, &direct));
     if (!fd) {
         const int error = fd.get();

@@ -232,23 +232,13 @@ TEST(ImageMounting, MountsExtensionsForThisSystemOnly) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
         const ScratchFolder scratch;
         scratch.file("tree/usr/lib/extension-release.d/extension-release.tool", RELEASE);
-        std::string image = scratch.path("tool.raw");
-        const std::string where = scratch.path("mounted");
+        const std::string image = scratch.path("tool.raw"), where = scratch.path("mounted");
         if (system(("mksquashfs " + scratch.path("tree") + " " + image + " >/dev/null 2>&1").c_str()) != 0)
             GTEST_SKIP() << "mksquashfs is missing";
         const auto mount = [&](const char *host, DissectedImage **ret) {
             return verity_dissect_and_mount(-EBADF, image.c_str(), where.c_str(), nullptr,
                                             &image_policy_sysext, host, "1", nullptr, nullptr, nullptr, ret);
         };
-        // It lies in the lower layer of a live system.
-        const std::string upper = scratch.folder("upper"), options = "lowerdir=" + scratch.folder("lower") +
-                                                                     ",upperdir=" + upper +
-                                                                     ",workdir=" + scratch.folder("work");
-        std::filesystem::rename(image, scratch.path("lower/tool.raw"));
-        const std::string live = scratch.folder("live");
-        ASSERT_EQ(::mount("overlay", live.c_str(), "overlay", 0, options.c_str()), 0);
-        image = live + "/tool.raw";
-
         EXPECT_EQ(mount("large", nullptr), -ESTALE);
         OwnedDissectedImage found;
         ASSERT_EQ(mount("small", Out(found)), 0);
@@ -256,7 +246,37 @@ TEST(ImageMounting, MountsExtensionsForThisSystemOnly) {
         found.reset(); // the mount stays without it
         EXPECT_TRUE(std::filesystem::exists(where + "/usr/lib/extension-release.d/extension-release.tool"));
         umount2(where.c_str(), MNT_DETACH);
+    });
+}
+
+TEST(ImageMounting, CopiesNoImagesOnLiveSystems) {
+    if (!may_attach())
+        GTEST_SKIP() << "no right to loop devices";
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
+        const ScratchFolder scratch;
+        scratch.file("tree/word", "word");
+        const std::string lower = scratch.folder("lower"), upper = scratch.folder("upper"),
+                          live = scratch.folder("live"), where = scratch.folder("mounted"),
+                          options = "lowerdir=" + lower + ",upperdir=" + upper +
+                                    ",workdir=" + scratch.folder("work");
+        const DiskImage disk({{.type = "root", .file_system = "squashfs", .folder = scratch.path("tree")}});
+        if (!disk)
+            GTEST_SKIP() << disk.problem();
+        std::filesystem::copy_file(disk.path(), lower + "/disk.raw");
+        ASSERT_EQ(
+            system(
+                ("mksquashfs " + scratch.path("tree") + " " + lower + "/bare.raw >/dev/null 2>&1").c_str()),
+            0);
+        ASSERT_EQ(mount("overlay", live.c_str(), "overlay", 0, options.c_str()), 0);
+        for (const char *name : {"/disk.raw", "/bare.raw"}) {
+            EXPECT_EQ(verity_dissect_and_mount(-EBADF, (live + name).c_str(), where.c_str(), nullptr, nullptr,
+                                               nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+                      0);
+            EXPECT_EQ(text_of_file(where + "/word"), "word");
+            umount2(where.c_str(), 0);
+        }
         EXPECT_TRUE(std::filesystem::is_empty(upper));
+        umount2(live.c_str(), MNT_DETACH);
     });
 }
 
