@@ -1,8 +1,10 @@
 #include "libcorvane/cv-bus/bus-error.h"
 #include "libcorvane/cv-bus/cv-bus.h"
 #include "tests/programs/small-machine.h"
+#include "tests/support/file-system-image.h"
 #include "tests/support/private-bus.h"
 
+#include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <signal.h>
@@ -814,5 +816,27 @@ TEST(ServiceManager, StartsUnitsWhileSomebodySendsItMessagesWithoutEnd) {
                 usleep(10000);
             EXPECT_EQ(access("/srv/hello", F_OK), 0);
         });
+    });
+}
+
+TEST(ServiceManager, SettingsAreOnTheDiskWhenItSaysSo) {
+    in_small_machine([](SmallMachine &machine) {
+        FileSystemImage disk("xfs", 320);
+        if (!disk)
+            GTEST_SKIP() << disk.problem();
+        const char *const place = "/etc/corvane/system.control";
+        std::filesystem::create_directories(place);
+        ASSERT_EQ(mount(disk.path().c_str(), place, nullptr, MS_BIND, nullptr), 0);
+        machine.unit("a.service", "[Service]\nExecStart=/bin/sleep 1000\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        for (const uint64_t limit : {1u << 30, 1u << 31}) {
+            machine.inside([&] {
+                call_manager("SetUnitProperties", "sba(sv)", "a.service", 0, 1, "MemoryMax", "t", limit);
+            });
+            const std::string settings =
+                text_of_file(disk.after_power_cut() + "/a.service.d/50-MemoryMax.conf");
+            EXPECT_THAT(settings, HasSubstr("MemoryMax=" + std::to_string(limit)));
+        }
     });
 }
