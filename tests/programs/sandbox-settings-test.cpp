@@ -1,6 +1,6 @@
 #include "tests/programs/small-machine.h"
 
-#include <fcntl.h>
+#include <algorithm>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
@@ -90,7 +90,11 @@ TEST(SandboxSettings, KeepTheirPromisesInPairs) {
                 pairs.push_back(a);
             else if (&a < &b && name(a) != name(b)) // the later one would take the place of the other
                 pairs.push_back({a.settings + "\n" + b.settings, a.conditions + b.conditions});
-    expect_kept(pairs);
+    while (!pairs.empty()) { // no machine has to start too many at once
+        const auto some = pairs.end() - static_cast<ptrdiff_t>(std::min<size_t>(pairs.size(), 50));
+        expect_kept({some, pairs.end()});
+        pairs.erase(some, pairs.end());
+    }
 }
 
 TEST(SandboxSettings, TheCloserAndPlainerWordCounts) {
