@@ -143,19 +143,22 @@ static bool is_kept(const char *target, char *const *keep) {
     return false;
 }
 
-// How many of the mounts in the table can be unmounted. What lies below others comes after them.
+// How many of the mounts in the table can be unmounted. Those that lie in others mostly come after them.
 static int unmount_what_is_free(FILE *mountinfo, const char *prefix, int flags, char *const *keep) {
-    int n = 0;
+    OwnedStrings targets;
+    size_t n_targets = 0;
     TRY(for_each_mount(mountinfo, LOG_DEBUG, [&](libmnt_fs *fs) {
         const char *target = mnt_fs_get_target(fs);
-        if (!target || (prefix && !path_startswith(target, prefix)) || is_kept(target, keep))
-            return 0;
-        if (umount2(target, flags | UMOUNT_NOFOLLOW) >= 0)
+        return !target || (prefix && !path_startswith(target, prefix)) || is_kept(target, keep)
+                   ? 0
+                   : strv_extend_with_size(InOut(targets), &n_targets, target);
+    }));
+    int n = 0;
+    for (size_t i = n_targets; i-- > 0;)
+        if (const char *target = targets.get()[i]; umount2(target, flags | UMOUNT_NOFOLLOW) >= 0)
             n++;
         else
             log_debug_errno(errno, "Failed to umount %s, ignoring: %m", target);
-        return 0;
-    }));
     return n;
 }
 
