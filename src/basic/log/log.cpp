@@ -95,7 +95,9 @@ const char *_log_set_prefix(const char *prefix, bool force) {
 // Not when the other side is only busy, or the message too large for it.
 static bool connection_is_lost(int result) { return result < 0 && result != -EAGAIN && result != -EMSGSIZE; }
 
-static void write_line(const LogMessage &message) {
+// Whether process 1 gave up on it because nobody takes its messages in time. Strangers may be the reason, and
+// what they are worth must not fill the console instead.
+static bool write_or_lose(const LogMessage &message) {
     const LogTarget target = log_state.target;
     bool connection_failed = false;
     int written = 0;
@@ -109,8 +111,7 @@ static void write_line(const LogMessage &message) {
             log_state.syslog.lose();
     }
     connection_failed = written < 0;
-    // Strangers may be the reason, and what they are worth must not fill the console instead.
-    const bool is_lost = written == -EAGAIN && getpid_cached() == 1;
+    const bool is_late = written == -EAGAIN && getpid_cached() == 1;
 
     if (written <= 0 && target_uses_kmsg(target)) {
         if (written < 0 && log_open_kmsg() >= 0)
@@ -121,12 +122,29 @@ static void write_line(const LogMessage &message) {
             connection_failed = true;
         }
     }
-    if (written > 0 || is_lost)
-        return;
+    if (written > 0 || is_late)
+        return written <= 0;
     // The console was closed when the connection came up.
     if (connection_failed)
         (void) log_open_console();
     (void) write_to_console(message);
+    return false;
+}
+
+static void write_line(const LogMessage &message) {
+    static unsigned n_lost;
+    if (write_or_lose(message)) {
+        n_lost++;
+        return;
+    }
+    if (n_lost == 0)
+        return;
+    char text[64];
+    (void) snprintf(text, sizeof text, "%u messages got lost while the log was busy.", n_lost);
+    LogMessage loss = {};
+    loss.level = with_facility(LOG_WARNING);
+    loss.text = text;
+    n_lost = write_or_lose(loss) ? n_lost + 1 : 0;
 }
 
 int log_dispatch_internal(int level, int error, const char *file, int line, const char *func,

@@ -38,8 +38,7 @@ static constexpr size_t HEAD = offsetof(Errand, data);
 static constexpr size_t QUEUE_SIZE = 16 * 1024 * 1024; // a closing takes less than a kilobyte
 static constexpr usec_t PATIENCE = USEC_PER_MSEC, LAST_PATIENCE = USEC_PER_SEC;
 
-// Both ends are open in all processes here, so only the helper closes the one that it reads from, once nobody
-// will come back to it: its number could be another file's by then.
+// Both ends are open in all processes here, and only the helper closes the one that it reads from.
 static int queue[2] = {-EBADF, -EBADF};
 static pid_t caller, helper;
 
@@ -70,7 +69,7 @@ static int do_errands(void *) {
             return 0;
         }
         close_without_lingering(errand.fd);
-        if (now(CLOCK_MONOTONIC) - begin > PATIENCE) // another one is at it, and the queue may be gone
+        if (now(CLOCK_MONOTONIC) - begin > PATIENCE) // another one is at it
             return 0;
     }
     return 0;
@@ -88,7 +87,8 @@ static bool has_workers() {
 static int help(void *) {
     reset_cached_pid();
     (void) prctl(PR_SET_NAME, "(cv-errands)");
-    (void) prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (prctl(PR_SET_PDEATHSIG, SIGKILL) < 0 || getppid() != caller) // which may have ended before
+        return 0;
     sigset_t all;
     sigfillset(&all);
     (void) sigprocmask(SIG_SETMASK, &all, nullptr);
@@ -101,8 +101,8 @@ static int help(void *) {
         (void) wait_for_terminate_with_timeout(worker < 0 ? INT_MAX : worker, PATIENCE);
         (void) has_workers();
     }
-    (void) close(queue[0]);
-    return has_workers();
+    // A late worker would read from whatever gets that number next.
+    return has_workers() || close(queue[0]) < 0;
 }
 
 // ---- In the caller ----

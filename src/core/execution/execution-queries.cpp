@@ -10,7 +10,7 @@
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
-#include "basic/process/child-process.h"
+#include "basic/process/errands.h"
 #include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/kernel-arguments.h"
@@ -460,25 +460,20 @@ static bool has_mounts(const char *path) {
 // A service can fill its directory with so many files that their removal takes the manager many seconds. They
 // disappear in the background then, and the next run can have a new directory at once.
 static int remove_runtime_directory(const char *path) {
-    OwnedString name, aside;
+    OwnedString name, aside, folder, left;
     const OwnedFd parent(TRY(open_parent_among_others(path, Out(name))));
     struct stat status;
     if (fstatat(parent.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) < 0)
         return -errno;
     if (is_removed_soon(status) || fd_is_temporary_fs(parent.get()) <= 0 || has_mounts(path) ||
-        tempfn_random(name.get(), nullptr, Out(aside)) < 0 ||
+        tempfn_random(name.get(), nullptr, Out(aside)) < 0 || path_extract_directory(path, Out(folder)) < 0 ||
+        !(left = path_join(folder.get(), aside.get())) ||
         renameat(parent.get(), name.get(), parent.get(), aside.get()) < 0)
         return rm_rf_at(parent.get(), name.get(), REMOVE_TOP);
-
-    const int needed = parent.get();
-    const int r = safe_fork_full("(cv-rmrf)", nullptr, &needed, 1,
-                                 FORK_RESET_SIGNALS | FORK_CLOSE_ALL_FDS | FORK_DETACH, nullptr);
-    if (r > 0)
-        return 0;
-    const int removed = rm_rf_at(parent.get(), aside.get(), REMOVE_TOP);
-    if (r == 0)
-        _exit(removed < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
-    return removed;
+    run_errand(
+        [](const void *tree) { (void) remove_unit_directory(static_cast<const char *>(tree), REMOVE_TOP); },
+        left.get(), strlen(left.get()) + 1);
+    return 0;
 }
 
 static int remove_unit_link(const char *prefix, const char *between, const char *link) {

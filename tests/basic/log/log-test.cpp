@@ -9,6 +9,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <atomic>
+#include <chrono>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -375,6 +376,26 @@ TEST_F(Log, ProcessOneIsSettledOnTheJournal) {
         EXPECT_EQ(log_get_target(), LOG_TARGET_KMSG);
     });
     EXPECT_EQ(log_emergency_level(), LOG_ERR);
+}
+
+// Strangers can fill the socket, too.
+TEST_F(Log, ProcessOneHardlyWaitsForALogDaemonAndCountsWhatIsLost) {
+    run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWPID, .empty = {"/run"}}, [] {
+        LogDaemon daemon("/run/corvane/journal/socket");
+        log_set_target(LOG_TARGET_JOURNAL);
+        ASSERT_GE(log_open(), 0);
+        const auto begin = std::chrono::steady_clock::now();
+        for (int i = 0; i < 2000; i++)
+            log_error("busy");
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(900));
+        int n = 0;
+        while (!daemon.receive(0).empty())
+            n++;
+        log_error("again");
+        EXPECT_EQ(JournalRecord(daemon.receive())["MESSAGE"], "again");
+        EXPECT_THAT(JournalRecord(daemon.receive())["MESSAGE"],
+                    testing::StartsWith(std::to_string(2000 - n) + " messages got lost"));
+    });
 }
 
 TEST_F(Log, ConsoleSurvivesNewStandardStreams) {
