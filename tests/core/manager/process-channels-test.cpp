@@ -76,6 +76,7 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
     m->test_run_flags = {};
     ASSERT_EQ(manager_setup_notify(m), 0);
     ASSERT_EQ(manager_setup_notify(m), 0);
+    ASSERT_GE(cv_event_source_set_ratelimit(m->notify_event_source, 0, 0), 0); // the machine may be busy
     ASSERT_GE(hashmap_ensure_put(&m->watch_pids, &pidref_hash_ops, &self, &a.meta), 0);
 
     OwnedFdPair pipe_ends;
