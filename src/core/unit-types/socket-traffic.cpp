@@ -6,16 +6,13 @@
 #include "basic/log/log.h"
 #include "basic/net/ip-address.h"
 #include "basic/net/socket-helpers.h"
-#include "basic/process/child-process.h"
 #include "basic/process/errands.h"
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-names.h"
-#include "core/control-groups/bpf-firewall.h"
 #include "core/manager/manager-jobs.h"
 #include "core/unit-types/service-steps.h"
 #include "core/unit-types/socket-steps.h"
 #include "core/units/unit-dependencies.h"
-#include "core/units/unit-execution.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
@@ -222,58 +219,14 @@ int socket_load_service_unit(Socket *s, int cfd, Unit **ret) {
 
 // ---- Accepting ----
 
-static int accept_one(int fd) {
+// The connection counts for the group in which the port was opened, whoever accepts it.
+static int accept_connection(const Socket *s, int fd) {
     const int cfd = accept4(fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (cfd >= 0)
         return cfd;
-    return errno == EAGAIN || errno == EINTR || errno == EOPNOTSUPP || ERRNO_IS_DISCONNECT(errno) ? -EAGAIN
-                                                                                                  : -errno;
-}
-
-[[noreturn]] static void accept_for_parent(Socket *s, int fd, int channel) {
-    const int cfd = accept_one(fd);
-    if (cfd == -EAGAIN)
-        _exit(EXIT_SUCCESS);
-    if (cfd < 0) {
-        log_unit_error_errno(&s->meta, cfd, "Failed to accept connection socket: %m");
-        _exit(EXIT_FAILURE);
-    }
-    const int r = send_one_fd(channel, cfd, 0);
-    if (r < 0)
-        log_unit_error_errno(&s->meta, r, "Failed to send connection socket to parent: %m");
-    _exit(r < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
-}
-
-// A connection counts for the group in which it was accepted.
-static int accept_in_own_group(Socket *s, int fd) {
-    Unit *u = &s->meta;
-    OwnedFdPair channel;
-    if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, channel.fds) < 0)
-        return log_unit_error_errno(u, errno, "Failed to create communication channel: %m");
-    OwnedPidRef child;
-    int r = unit_fork_helper_process(u, "(cv-accept)", &child);
-    if (r < 0)
-        return log_unit_error_errno(u, r, "Failed to fork off accept stub process: %m");
-    if (r == 0)
-        accept_for_parent(s, fd, channel[1]);
-    channel.close(1);
-    const int received = receive_one_fd(channel[0], 0);
-    OwnedFd cfd(received);
-    TRY(wait_for_terminate_and_check("(cv-accept)", child.pid, WAIT_LOG_ABNORMAL));
-    if (received == -EIO) // the caller was gone again
-        return -EAGAIN;
-    if (received < 0)
-        return log_unit_error_errno(u, received, "Failed to receive connection socket: %m");
-    return cfd.release();
-}
-
-static int accept_connection(Socket *s, const SocketPort *p, int fd) {
-    if (IN_SET(p->address.sockaddr.sa.sa_family, AF_INET, AF_INET6) && TRY(bpf_firewall_supported()) > 0)
-        return accept_in_own_group(s, fd);
-    const int cfd = accept_one(fd);
-    return cfd < 0 && cfd != -EAGAIN
-               ? log_unit_error_errno(&s->meta, cfd, "Failed to accept connection socket: %m")
-               : cfd;
+    return errno == EAGAIN || errno == EINTR || errno == EOPNOTSUPP || ERRNO_IS_DISCONNECT(errno)
+               ? -EAGAIN
+               : log_unit_error_errno(&s->meta, errno, "Failed to accept connection socket: %m");
 }
 
 // ---- Starting the service ----
@@ -428,7 +381,7 @@ int socket_dispatch_io(cv_event_source *, int fd, uint32_t revents, void *port) 
     }
     OwnedFd connection;
     if (s->accept && p->type == SOCKET_SOCKET && socket_address_can_accept(&p->address)) {
-        const int cfd = accept_connection(s, p, fd);
+        const int cfd = accept_connection(s, fd);
         if (cfd == -EAGAIN)
             return 0;
         if (cfd < 0) {
