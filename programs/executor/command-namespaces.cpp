@@ -52,7 +52,7 @@ static int try_as_user(const char *uid_map, const char *gid_map) {
     const int r = safe_fork("(cv-userns)", FORK_DEATHSIG_SIGKILL | FORK_WAIT, nullptr);
     if (r == 0)
         _exit(enter_as_user(uid_map, gid_map) < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
-    return r;
+    return r == -EPROTO ? -EPERM : r;
 }
 
 // What units share belongs to the user namespace of the process that made it, and only there an ordinary user
@@ -75,43 +75,62 @@ static bool needs_mount_namespace(const StartedCommand &c) {
     return exec_needs_mount_namespace(&c.context, &c.params, &c.runtime);
 }
 
-void enter_user_namespace(const StartedCommand &c) {
-    if (!c.context.private_users && !needs_mount_namespace(c) && !c.context.protect_hostname)
+void make_user_namespace(StartedCommand &c) {
+    const bool is_asked_for = c.context.private_users, is_root = geteuid() == 0;
+    const bool allows_others = !is_root && (needs_mount_namespace(c) || c.context.protect_hostname);
+    if (!is_asked_for && !allows_others)
         return;
     if (enter_owner_of_shared_namespaces(c))
         return;
+    constexpr char name[] = "user namespace";
     const OwnedString uid_map = identity_map(getuid(), c.uid), gid_map = identity_map(getgid(), c.gid);
-    if (!c.context.private_users && try_as_user(uid_map.get(), gid_map.get()) < 0)
-        log_debug("This user gets no user namespace, trying the others without one.");
-    else
+    if (is_root)
+        (void) WISH(LOG_WARNING, "USER", c.user_namespace = userns_acquire(uid_map.get(), gid_map.get()),
+                    name);
+    else if (is_asked_for || WISH(LOG_DEBUG, "USER", try_as_user(uid_map.get(), gid_map.get()), name))
         NEED("USER", enter_as_user(uid_map.get(), gid_map.get()), "Failed to set up user namespacing: %m");
 }
 
-void make_user_namespace(StartedCommand &c) {
-    if (c.context.private_users)
-        c.user_namespace =
-            NEED("USER", userns_acquire(identity_map(0, c.uid).get(), identity_map(0, c.gid).get()),
-                 "Failed to set up user namespacing: %m");
+void enter_user_namespace(const StartedCommand &c) {
+    if (c.user_namespace >= 0)
+        (void) WISH(LOG_WARNING, "USER", checked(setns(c.user_namespace, CLONE_NEWUSER)), "user namespace");
 }
 
 // ---- Namespaces that units share ----
 
-static int join(const int storage[2], const char *path, unsigned long kind) {
-    if (path)
-        TRY(open_shareable_ns_path(storage, path, kind));
-    return setup_shareable_ns(storage, kind);
+namespace {
+
+struct SharedNamespace {
+    const char *status;
+    unsigned long kind;
+    const int *storage;
+    const char *path;
+    const char *name; // of one that is private
+};
+
+} // namespace
+
+// Without a path it only keeps the command from others.
+static void enter(const SharedNamespace &space) {
+    if (!space.path)
+        return (void) WISH(LOG_WARNING, space.status, setup_shareable_ns(space.storage, space.kind),
+                           space.name);
+    NEED(space.status, open_shareable_ns_path(space.storage, space.path, space.kind),
+         "Failed to open the namespace %s: %m", space.path);
+    NEED(space.status, setup_shareable_ns(space.storage, space.kind), "Failed to enter the namespace %s: %m",
+         space.path);
 }
 
 void enter_shared_namespaces(const StartedCommand &c) {
     const ExecContext &x = c.context;
     if (exec_needs_network_namespace(&x))
-        NEED("NETWORK", join(c.shared.netns_storage_socket, x.network_namespace_path, CLONE_NEWNET),
-             "Failed to set up network namespacing: %m");
+        enter({"NETWORK", CLONE_NEWNET, c.shared.netns_storage_socket, x.network_namespace_path,
+               "network of its own"});
     if (exec_needs_ipc_namespace(&x))
-        NEED("NAMESPACE", join(c.shared.ipcns_storage_socket, x.ipc_namespace_path, CLONE_NEWIPC),
-             "Failed to set up IPC namespacing: %m");
+        enter({"NAMESPACE", CLONE_NEWIPC, c.shared.ipcns_storage_socket, x.ipc_namespace_path,
+               "IPC of its own"});
     if (x.protect_hostname)
-        NEED("NAMESPACE", checked(unshare(CLONE_NEWUTS)), "Failed to set up UTS namespacing: %m");
+        (void) WISH(LOG_WARNING, "NAMESPACE", checked(unshare(CLONE_NEWUTS)), "protection of the hostname");
 }
 
 // ---- The file system ----
@@ -341,10 +360,10 @@ static void make_mount_namespace(const StartedCommand &c) {
     OwnedString place;
     const int r = setup_namespace(&parameters, Out(place));
     if (r == -ENOANO && !has_own_files(c))
-        log_warning("There can't be a mount namespace here, going on without the protection that takes one.");
+        (void) WISH(LOG_WARNING, "NAMESPACE", -EPERM, "protection by mounts");
     else
-        NEED("NAMESPACE", r, "Failed to set up mount namespacing%s%s: %m", place ? ": " : "",
-             or_empty(place.get()));
+        NEED("NAMESPACE", r == -ENOANO ? -EPERM : r, "Failed to set up mount namespacing%s%s: %m",
+             place ? ": " : "", or_empty(place.get()));
 }
 
 void set_up_file_system(const StartedCommand &c) {

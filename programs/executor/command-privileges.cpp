@@ -59,16 +59,12 @@ static int link_user_keyring(const StartedCommand &c) {
 void open_session_keyring(const StartedCommand &c) {
     if (c.context.keyring_mode == EXEC_KEYRING_INHERIT || !c.is_sandboxed())
         return;
-    const int r = checked(keyctl(KEYCTL_JOIN_SESSION_KEYRING, 0));
-    if (IN_SET(r, -ENOSYS, -EPERM, -EACCES, -EDQUOT)) {
-        log_debug_errno(r, "The kernel gives this process no keyring, going on without one: %m");
+    if (!WISH(LOG_DEBUG, "KEYRING", checked(keyctl(KEYCTL_JOIN_SESSION_KEYRING, 0)), "keyring"))
         return;
-    }
-    NEED("KEYRING", r, "Failed to set up a session keyring: %m");
     if (!cv_id128_is_null(c.params.invocation_id))
-        NEED("KEYRING", leave_invocation_id(c), "Failed to store the invocation id in the keyring: %m");
+        (void) WISH(LOG_DEBUG, "KEYRING", leave_invocation_id(c), "key with the identifier of this start");
     if (c.context.keyring_mode == EXEC_KEYRING_SHARED)
-        NEED("KEYRING", link_user_keyring(c), "Failed to link the user's keyring: %m");
+        (void) WISH(LOG_DEBUG, "KEYRING", link_user_keyring(c), "link to the user's keyring");
 }
 
 // ---- Security modules ----
@@ -303,12 +299,12 @@ void open_libraries_for_rights(const StartedCommand &c) {
 
 void filter_system_calls(const StartedCommand &c) {
     const ExecContext &x = c.context;
-    if (filters_anything(x))
-        NEED("SECCOMP", is_seccomp_available() ? 0 : -EOPNOTSUPP,
-             "This kernel can't filter system calls: %m");
     if (loses_new_privileges(x))
         NEED("NO_NEW_PRIVILEGES", checked(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0)),
              "Failed to disable new privileges: %m");
+    if (filters_anything(x) &&
+        !WISH(LOG_WARNING, "SECCOMP", is_seccomp_available() ? 0 : -EOPNOTSUPP, "filter for system calls"))
+        return;
     const auto apply = [&x](std::span<const Restriction> restrictions) {
         for (const Restriction &r : restrictions)
             if (r.is_wanted(x))

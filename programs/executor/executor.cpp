@@ -1,6 +1,7 @@
 // The service manager starts this program for every command of a unit. It reads from a file in memory what
 // the command needs, turns itself into such a process, and becomes the command.
 #include "basic/cgroup/layout.h"
+#include "basic/cgroup/placement.h"
 #include "basic/files/executable-search.h"
 #include "basic/io/streams.h"
 #include "basic/log/log-context.h"
@@ -156,6 +157,17 @@ static void ask_for_permission(const StartedCommand &c) {
         (void) manager_disable_confirm_spawn();
 }
 
+// A terminal may be somebody else's for long, and a FIFO without a partner: whoever waits can be stopped.
+static void open_streams_and_files(StartedCommand &c) {
+    sigset_t none, before;
+    sigemptyset(&none);
+    (void) sigprocmask(SIG_SETMASK, &none, &before);
+    connect_standard_streams(c);
+    give_terminal_to_user(c);
+    open_passed_files(c);
+    (void) sigprocmask(SIG_SETMASK, &before, nullptr);
+}
+
 static OwnedString control_group(const StartedCommand &c) {
     OwnedString group;
     NEED("CGROUP", exec_params_get_cgroup_path(&c.params, &c.groups, Out(group)),
@@ -163,11 +175,15 @@ static OwnedString control_group(const StartedCommand &c) {
     return group;
 }
 
-// The manager moves this process, too, but perhaps not before a quick command has ended.
+// Most commands begin in their group already. The kernel would take ten milliseconds to find that out.
 static void enter_control_group(const StartedCommand &c) {
     if (!c.params.cgroup_path)
         return;
     const OwnedString group = control_group(c);
+    OwnedString own;
+    if (cg_all_unified() > 0 && cg_pid_get_path(MANAGER_HIERARCHY, 0, Out(own)) >= 0 &&
+        path_equal(own.get(), group.get()))
+        return;
     NEED("CGROUP", cg_attach_everywhere(c.params.cgroup_supported, group.get(), 0, nullptr, nullptr),
          "Failed to attach to cgroup %s: %m", group.get());
 }
@@ -214,12 +230,13 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
 
 // ---- All of it, in the order of the rights that are left ----
 
-// With root's rights on the host: whatever belongs to the unit is made, opened and given to its user.
+// With root's rights on the host, whatever belongs to the unit is made, opened and given to its user: first
+// its directories, where the streams may lead, then the streams, which the group's rules for devices could
+// forbid.
 static void prepare(StartedCommand &c) {
     (void) reset_all_signal_handlers();
     if (c.context.ignore_sigpipe)
         NEED("SIGNAL_MASK", ignore_signals(SIGPIPE), "Failed to ignore SIGPIPE: %m");
-    enter_control_group(c);
     wait_until_others_started(c);
     if (!c.context.same_pgrp)
         NEED("SETSID", checked(setsid()), "Failed to create a new process session: %m");
@@ -227,16 +244,16 @@ static void prepare(StartedCommand &c) {
 
     find_identity(c);
     tell_identity_to_manager(c);
-    connect_standard_streams(c);
-    give_terminal_to_user(c);
+    make_unit_directories(c);
+    open_streams_and_files(c);
+    enter_control_group(c);
     give_control_group_to_user(c);
+
     set_process_attributes(c);
     record_login(c);
-    make_unit_directories(c);
     if (c.params.flags & EXEC_WRITE_CREDENTIALS)
         NEED("CREDENTIALS", exec_setup_credentials(&c.context, &c.params, c.params.unit_id, c.uid, c.gid),
              "Failed to set up credentials: %m");
-    open_passed_files(c);
     build_environment(c);
     open_session_keyring(c);
     umask(c.context.umask); // nothing is made for others any more, and a login may have its own
@@ -246,15 +263,10 @@ static void prepare(StartedCommand &c) {
 }
 
 // From here on a path may lead to files that somebody else put together.
-static void enter_namespaces(StartedCommand &c, bool is_root) {
+static void enter_namespaces(StartedCommand &c) {
     if (c.is_sandboxed()) {
         restrict_file_systems(c);
-        // In a user namespace of its own a process may make the others, too. Root's has to be made while
-        // /proc can be written to, and entered when the others are there.
-        if (is_root)
-            make_user_namespace(c);
-        else
-            enter_user_namespace(c);
+        make_user_namespace(c);
         enter_shared_namespaces(c);
     }
     set_up_file_system(c);
@@ -267,9 +279,7 @@ static void give_up_rights(const StartedCommand &c, const char *program) {
     if (c.changes_user())
         join_groups(c);
     if (c.is_sandboxed()) {
-        if (c.user_namespace >= 0)
-            NEED("USER", checked(setns(c.user_namespace, CLONE_NEWUSER)),
-                 "Failed to set up user namespacing: %m");
+        enter_user_namespace(c);
         set_security_labels(c, program);
         become_user(c);
     }
@@ -291,9 +301,8 @@ static void give_up_rights(const StartedCommand &c, const char *program) {
 }
 
 [[noreturn]] static void become_command(StartedCommand &c) {
-    const bool is_root = geteuid() == 0;
     prepare(c);
-    enter_namespaces(c, is_root);
+    enter_namespaces(c);
     const OwnedString program = find_program(c);
     const OwnedStrings arguments = expand_arguments(c);
     number_passed_descriptors(c);

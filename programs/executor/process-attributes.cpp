@@ -15,15 +15,6 @@
 #define PR_SET_MEMORY_MERGE 67
 #endif
 
-// Containers and ordinary users may only raise it. That is no reason to do without the command.
-static int set_oom_score(const ExecContext &x) {
-    const int r = set_oom_score_adjust(x.oom_score_adjust);
-    if (!ERRNO_IS_PRIVILEGE(r))
-        return r;
-    log_debug_errno(r, "Failed to adjust OOM setting, going on with the one there is: %m");
-    return 0;
-}
-
 static int set_scheduler(const ExecContext &x) {
     const sched_param parameters = {.sched_priority = x.cpu_sched_priority};
     return checked(sched_setscheduler(
@@ -43,7 +34,8 @@ static int set_processors(const ExecContext &x) {
 void set_process_attributes(const StartedCommand &c) {
     const ExecContext &x = c.context;
     if (x.oom_score_adjust_set)
-        NEED("OOM_ADJUST", set_oom_score(x), "Failed to adjust OOM setting: %m");
+        (void) WISH(LOG_DEBUG, "OOM_ADJUST", set_oom_score_adjust(x.oom_score_adjust),
+                    "OOM setting of its own");
     if (x.coredump_filter_set)
         NEED("LIMITS",
              write_string_filef("/proc/self/coredump_filter", WRITE_STRING_FILE_UNBUFFERED, "0x%lx",
@@ -52,13 +44,14 @@ void set_process_attributes(const StartedCommand &c) {
     if (x.nice_set)
         NEED("NICE", setpriority_closest(x.nice), "Failed to set the nice level: %m");
     if (x.cpu_sched_set)
-        NEED("SETSCHEDULER", set_scheduler(x), "Failed to set up CPU scheduling: %m");
+        (void) WISH(LOG_WARNING, "SETSCHEDULER", set_scheduler(x), "CPU scheduling of its own");
     NEED("CPUAFFINITY", set_processors(x), "Failed to set up CPU affinity: %m");
     if (numa_policy_is_valid(&x.numa_policy))
-        NEED("NUMA_POLICY", apply_numa_policy(&x.numa_policy), "Failed to set the NUMA memory policy: %m");
+        (void) WISH(LOG_WARNING, "NUMA_POLICY", apply_numa_policy(&x.numa_policy), "NUMA memory policy");
     if (x.ioprio_set)
-        NEED("IOPRIO", checked(syscall(SYS_ioprio_set, IO_PRIORITY_OF_PROCESS, 0, x.ioprio)),
-             "Failed to set up IO scheduling priority: %m");
+        (void) WISH(LOG_WARNING, "IOPRIO",
+                    checked(syscall(SYS_ioprio_set, IO_PRIORITY_OF_PROCESS, 0, x.ioprio)),
+                    "IO scheduling priority");
     if (x.timer_slack_nsec != UINT64_MAX)
         NEED("TIMERSLACK", checked(prctl(PR_SET_TIMERSLACK, x.timer_slack_nsec)),
              "Failed to set up timer slack: %m");

@@ -14,6 +14,7 @@
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "core/execution/execution-queries.h"
+#include "core/execution/output-writer.h"
 
 #include <initializer_list>
 #include <stdio.h>
@@ -22,7 +23,6 @@
 #include <sys/un.h>
 
 static constexpr mode_t TTY_MODE = 0620;
-static constexpr size_t KERNEL_LOG_LINE = 900; // it refuses what is much longer
 
 static bool is_terminal(ExecInput input) {
     return IN_SET(input, EXEC_INPUT_TTY, EXEC_INPUT_TTY_FORCE, EXEC_INPUT_TTY_FAIL);
@@ -98,40 +98,21 @@ static int connect_journal(const StartedCommand &c) {
     if (connect(fd.get(), reinterpret_cast<const sockaddr *>(&address), static_cast<socklen_t>(length)) < 0 ||
         shutdown(fd.get(), SHUT_RD) < 0)
         return -errno;
-    TRY(dprintf(fd.get(), "%s\n\n%i\n%i\n0\n0\n0\n", identifier(c), c.context.syslog_priority & 7,
+    TRY(dprintf(fd.get(), "%s\n\n%i\n%i\n0\n0\n0\n", identifier(c), c.context.syslog_priority,
                 c.context.syslog_level_prefix) < 0
             ? -errno
             : 0);
     return fd.release();
 }
 
-static int open_kernel_log() { return checked(open("/dev/kmsg", O_WRONLY | O_NOCTTY | O_CLOEXEC)); }
 static int open_nothing(int mode) { return checked(open("/dev/null", mode | O_NOCTTY | O_CLOEXEC)); }
 
-// An ordinary user may not write to the kernel's log: a process that ends with the last writer does so, line
-// by line and under the command's name.
-static int open_kernel_log_for_user(const StartedCommand &c) {
-    const OwnedFd log(TRY(open_kernel_log()));
-    OwnedFdPair stream;
-    TRY(checked(pipe2(stream.fds, O_CLOEXEC)));
-    const int needed[] = {log.get(), stream[0]};
-    if (TRY(safe_fork_full("(cv-kmsg)", nullptr, needed, ELEMENTSOF(needed), FORK_CLOSE_ALL_FDS | FORK_DETACH,
-                           nullptr)) > 0)
-        return stream.release(1);
-    (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE); // they are for the command
-    const OwnedStream lines(fdopen(stream[0], "r"));
-    char line[KERNEL_LOG_LINE];
-    while (lines && fgets(line, sizeof line, lines.get()))
-        (void) dprintf(log.get(), "<%i>%.64s: %s", c.context.syslog_priority, identifier(c), line);
-    _exit(EXIT_SUCCESS);
-}
-
-// Early at boot, and in small systems, the log service isn't there.
-static int open_log(const StartedCommand &c) {
-    int fd = connect_journal(c);
+// Early at boot, and in small systems, the log service isn't there. In some containers nothing is.
+enum class Log { Service, Kernel };
+static int open_log(const StartedCommand &c, Log log) {
+    int fd = log == Log::Kernel ? -ENOENT : connect_journal(c);
     if (IN_SET(fd, -ENOENT, -ECONNREFUSED))
-        fd = c.changes_user() && uid_is_valid(c.uid) && c.uid != getuid() ? open_kernel_log_for_user(c)
-                                                                          : open_kernel_log();
+        fd = open_output_writer(identifier(c), c.context.syslog_priority, c.context.syslog_level_prefix);
     if (fd >= 0)
         return fd;
     log_warning_errno(fd, "There is no log for the output of the command, dropping it: %m");
@@ -140,8 +121,10 @@ static int open_log(const StartedCommand &c) {
 
 // No log copies what it gets to the console: a process that ends with the last writer gives it to both.
 static int open_with_console(const StartedCommand &c, int log_fd) {
-    const OwnedFd log(TRY(log_fd)),
-        console(TRY(open_terminal(exec_context_tty_path(&c.context), O_WRONLY | O_NOCTTY | O_CLOEXEC)));
+    OwnedFd log(TRY(log_fd));
+    const OwnedFd console(open_terminal(exec_context_tty_path(&c.context), O_WRONLY | O_NOCTTY | O_CLOEXEC));
+    if (!WISH(LOG_DEBUG, "STDOUT", console.get(), "copy of its output on a console"))
+        return log.release();
     OwnedFdPair stream;
     TRY(checked(pipe2(stream.fds, O_CLOEXEC)));
     const int needed[] = {log.get(), console.get(), stream[0]};
@@ -149,7 +132,7 @@ static int open_with_console(const StartedCommand &c, int log_fd) {
                            FORK_CLOSE_ALL_FDS | FORK_DETACH, nullptr)) > 0)
         return stream.release(1);
     (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE); // they are for the command
-    char text[KERNEL_LOG_LINE];
+    char text[4096];
     for (ssize_t n; (n = read(stream[0], text, sizeof text)) > 0;)
         for (const int target : {log.get(), console.get()})
             (void) loop_write(target, text, static_cast<size_t>(n));
@@ -192,13 +175,13 @@ static int open_output(const StartedCommand &c, int stream) {
                    ? checked(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3))
                    : open_terminal(exec_context_tty_path(&c.context), O_RDWR | O_NOCTTY | O_CLOEXEC);
     case EXEC_OUTPUT_KMSG:
-        return open_kernel_log();
+        return open_log(c, Log::Kernel);
     case EXEC_OUTPUT_JOURNAL:
-        return open_log(c);
+        return open_log(c, Log::Service);
     case EXEC_OUTPUT_KMSG_AND_CONSOLE:
-        return open_with_console(c, open_kernel_log());
+        return open_with_console(c, open_log(c, Log::Kernel));
     case EXEC_OUTPUT_JOURNAL_AND_CONSOLE:
-        return open_with_console(c, open_log(c));
+        return open_with_console(c, open_log(c, Log::Service));
     case EXEC_OUTPUT_SOCKET:
         return passed_socket(c);
     case EXEC_OUTPUT_NAMED_FD:

@@ -2,12 +2,14 @@
 // The command that this process is about to become: all that the manager wrote about it, and what the steps
 // on the way to it found out.
 #include "basic/io/descriptor.h"
+#include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/users/user-identity.h"
 #include "core/control-groups/cgroup-settings.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/execution-records.h"
 #include "core/execution/shared-runtime.h"
+#include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/process/exit-codes.h"
@@ -35,7 +37,7 @@ struct StartedCommand {
     size_t n_groups_of_user = 0;
 
     char **environment = nullptr;
-    int user_namespace = -EBADF;
+    int user_namespace = -EBADF; // that is still to be entered
 
     // "+" before a command line takes it out of the sandbox and the unit's root, "!" lets it keep the
     // manager's user.
@@ -63,6 +65,25 @@ inline int checked(long result) { return result < 0 ? -errno : static_cast<int>(
         if (step_result < 0)                                                                                 \
             give_up(status, step_result, __VA_ARGS__);                                                       \
         step_result;                                                                                         \
+    })
+
+// What containers refuse: there is no right to it, no such thing, no room for more of it, or no such call.
+constexpr bool is_refusal(int result) {
+    return result < 0 &&
+           (ERRNO_IS_PRIVILEGE(result) || ERRNO_IS_NOT_SUPPORTED(result) || ERRNO_IS_DEVICE_ABSENT(result) ||
+            result == -EROFS || result == -ENOSPC || result == -EDQUOT || result == -EUSERS);
+}
+
+// A step that the command does without where it is refused: false then.
+#define WISH(level, status, step, what)                                                                      \
+    ({                                                                                                       \
+        const int step_result = (step);                                                                      \
+        if (is_refusal(step_result))                                                                         \
+            log_full_errno(level, step_result,                                                               \
+                           "This machine gives the command no %s, starting it without: %m", what);           \
+        else                                                                                                 \
+            NEED(status, step_result, "Failed to set up the command's %s: %m", what);                        \
+        step_result >= 0;                                                                                    \
     })
 #define NEED_MEMORY(object)                                                                                  \
     ({                                                                                                       \

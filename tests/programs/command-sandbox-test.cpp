@@ -102,7 +102,7 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
                                      "Type=oneshot\nUser=daemon\nExecStart=/bin/true\nStandard") +
                              stream + "\n");
         machine.unit("leaver.service",
-                     "[Service]\nRuntimeDirectory=q/a/b\nExecStartPre=/bin/mkdir -p /run/r/b/c\n"
+                     "[Service]\nType=exec\nRuntimeDirectory=q/a/b\nExecStartPre=/bin/mkdir -p /run/r/b/c\n"
                      "ExecStart=/bin/sh -c 'until test -L /run/q/a; do sleep 0.05; done'\n");
         machine.unit("linker.service",
                      "[Unit]\nAfter=leaver.service\n[Service]\nUser=daemon\nRuntimeDirectory=q\n"
@@ -166,7 +166,55 @@ TEST(CommandSandbox, DirectoriesFollowTheirUser) {
              {"nested", "User=daemon\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
              {"nested-dynamic", "DynamicUser=yes\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
              {"nested-again", "DynamicUser=yes\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
-             {"back", "User=bin\nStateDirectory=one one/sub\n", both, "wrote\n0\n"}});
+             {"back", "User=bin\nStateDirectory=one one/sub\n", both, "wrote\n0\n"},
+             {"part", "DynamicUser=yes\nStateDirectory=whole/part\n", look, "kept\n0\n"},
+             {"whole", "DynamicUser=yes\nStateDirectory=whole\n", look, "kept\n0\n"},
+             {"part-again", "DynamicUser=yes\nStateDirectory=whole/part\n",
+              "ls $STATE_DIRECTORY /var/lib/whole/part/kept",
+              "/var/lib/whole/part/kept\n\n/var/lib/private/whole/part:\nkept\n0\n"},
+             {"new-part", "DynamicUser=yes\nStateDirectory=whole/new\n", look, "kept\n0\n"}});
+    });
+}
+
+// State on a disk of its own can't move. The service waits for an administrator then, and begins nothing new.
+TEST(CommandSandbox, NoNewDirectoryHidesTheData) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("disk.service",
+                     "[Unit]\nBefore=shop.service\n[Service]\nType=oneshot\n"
+                     "ExecStart=/bin/sh -c 'cd /var/lib; mkdir -p private/shop; ln -s private/shop; "
+                     "mount -t tmpfs tmpfs shop; touch shop/orders; ln -s /srv elsewhere; "
+                     "mkdir private/elsewhere'\n");
+        machine.unit("shop.service", "[Service]\nStateDirectory=shop\nRestart=on-failure\nRestartSec=10ms\n"
+                                     "ExecStart=/bin/touch /srv/opened\n");
+        machine.unit("linked.service", "[Unit]\nAfter=disk.service\n[Service]\nStateDirectory=elsewhere\n"
+                                       "ExecStart=/bin/touch /var/lib/elsewhere/reached\n");
+        machine.boot("disk.service shop.service linked.service");
+        EXPECT_TRUE(machine.logs("shop.service: Start request repeated too quickly."));
+        EXPECT_TRUE(machine.logs("linked.service: Deactivated successfully."));
+        EXPECT_FALSE(std::filesystem::exists(machine.folder.path("opened")));
+        EXPECT_TRUE(std::filesystem::exists(machine.folder.path("reached")));
+        machine.inside([] { EXPECT_EQ(access("/var/lib/private/shop/orders", F_OK), 0); });
+    });
+}
+
+TEST(CommandSandbox, CommandsThatStartTogether) {
+    in_small_machine([](SmallMachine &machine) {
+        std::string all;
+        for (int i = 0; i < 40; i++) {
+            const std::string name = "twin" + std::to_string(i) + ".service";
+            machine.unit(name,
+                         "[Service]\nDynamicUser=" + std::string(i % 2 ? "yes" : "no") +
+                             "\nRuntimeDirectory=%p\nStateDirectory=%p\nBindPaths=/srv:/run/places/all\n"
+                             "StandardOutput=append:/var/lib/%p/log\nSetCredential=word:secret\n"
+                             "ExecStart=/bin/cat ${CREDENTIALS_DIRECTORY}/word\n"
+                             "ExecStartPost=/bin/cat ${CREDENTIALS_DIRECTORY}/word\n");
+            all += " " + name;
+        }
+        machine.unit("last.service",
+                     "[Unit]\nAfter=" + all + "\n[Service]\nExecStart=/bin/touch /srv/last\n");
+        machine.boot("last.service" + all);
+        EXPECT_TRUE(machine.logs("last.service: Deactivated successfully."));
+        EXPECT_EQ(machine.text("log").find("Failed with result"), std::string::npos);
     });
 }
 

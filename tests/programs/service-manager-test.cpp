@@ -4,6 +4,7 @@
 #include "tests/support/file-system-image.h"
 #include "tests/support/private-bus.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -15,6 +16,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 static std::string shell(const std::string &commands) { return "ExecStart=/bin/sh -c '" + commands + "'\n"; }
@@ -421,6 +423,43 @@ TEST(ServiceManager, ReloadsLoseNothing) {
         EXPECT_THAT(machine.text("log"),
                     HasSubstr("caller.socket: stopping held back, waiting for: caller@0-unknown.service"));
         close(caller);
+    });
+}
+
+// What the kernel keeps of it, each record with its priority in front.
+static std::string kernel_log(const std::string &word) {
+    const int fd = open("/dev/kmsg", O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    std::string all;
+    char record[8192];
+    for (ssize_t n; (n = read(fd, record, sizeof record)) > 0 || (n < 0 && errno == EPIPE);)
+        if (const std::string text(record, n < 0 ? 0 : static_cast<size_t>(n));
+            text.find(word) != std::string::npos)
+            all += text.substr(0, text.find(',')) + text.substr(text.find(';'));
+    close(fd);
+    return all;
+}
+
+TEST(ServiceManager, WritesOutputWithoutALogService) {
+    if (access("/dev/kmsg", R_OK | W_OK) < 0)
+        GTEST_SKIP() << "the kernel's log is closed: " << strerror(errno);
+    in_small_machine([](SmallMachine &machine) {
+        const std::string word = "word" + std::to_string(getpid()) + machine.folder.path().substr(10);
+        machine.unit("long.service", "[Service]\nType=oneshot\nSyslogIdentifier=long\n" +
+                                         shell("echo \"<3>" + word + " $$(seq -s, 1000)\" && echo " + word +
+                                               " && echo passed > /srv/long"));
+        machine.unit("forks.service", "[Service]\nType=forking\nUser=daemon\n" + shell("sleep 100 &") +
+                                          "ExecStartPost=+/bin/sh -c 'cp /proc/$$MAINPID/comm /srv/main'\n");
+        machine.unit("strict.service", "[Service]\nType=oneshot\nDevicePolicy=strict\n" +
+                                           shell("echo " + word + " && echo passed > /srv/strict"));
+        machine.boot("long.service forks.service strict.service");
+        EXPECT_TRUE(machine.writes("long", "passed"));
+        EXPECT_TRUE(machine.writes("main", "sleep"));
+        EXPECT_TRUE(machine.writes("strict", "passed"));
+        std::string log;
+        for (int i = 0; i < 100 && log.find("sh: " + word) == std::string::npos; i++, usleep(10000))
+            log = kernel_log(word);
+        EXPECT_THAT(log, AllOf(HasSubstr("27;long: " + word + " 1,2,3"), HasSubstr("30;long: " + word + "\n"),
+                               HasSubstr("30;sh: " + word + "\n")));
     });
 }
 

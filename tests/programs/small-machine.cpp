@@ -86,7 +86,8 @@ static void mount_new_shared(const char *place) {
 }
 
 [[noreturn]] static void become_manager(const std::string &folder,
-                                        const std::vector<std::string> &hierarchies) {
+                                        const std::vector<std::string> &hierarchies,
+                                        const std::function<void()> &confine) {
     must("dying with the test", prctl(PR_SET_PDEATHSIG, SIGKILL));
     std::ofstream(make_group("/machine") + "/cgroup.procs") << 0 << std::flush;
     must("a root group", unshare(CLONE_NEWCGROUP));
@@ -102,6 +103,7 @@ static void mount_new_shared(const char *place) {
     for (const char *shared : {"/tmp", "/var/tmp"})
         mount_new_shared(shared);
     must("passing on mounts", mount(nullptr, "/", nullptr, MS_SHARED | MS_REC, nullptr)); // as on any machine
+    confine();
     const std::string credential = std::string("corvane.set_credential=system.machine_id:") + MACHINE_ID;
     const char *const arguments[] = {"corvane",
                                      "--log-target=console",
@@ -125,7 +127,7 @@ void SmallMachine::boot(const std::string &units) {
     const int namespaces = CLONE_NEWPID | CLONE_NEWNS | CLONE_NEWUTS | CLONE_NEWIPC | CLONE_NEWNET;
     manager_ = static_cast<pid_t>(syscall(SYS_clone, namespaces | SIGCHLD, nullptr, nullptr, nullptr, 0));
     if (manager_ == 0)
-        become_manager(folder.path(), hierarchies_);
+        become_manager(folder.path(), hierarchies_, confine);
     ASSERT_GT(manager_, 0) << strerror(errno);
 }
 

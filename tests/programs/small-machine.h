@@ -24,6 +24,9 @@ public:
     // Starts the manager, whose default target pulls in these units.
     void boot(const std::string &units);
 
+    // Takes from the manager what a container does, before it starts.
+    std::function<void()> confine = [] {};
+
     // Whether a file holds the text at last, or exactly that, within some seconds.
     bool writes(const std::string &file, const std::string &text);
     std::string text(const std::string &file) const { return text_of_file(folder.path(file)); }

@@ -118,6 +118,10 @@ static int enter_scope(Manager *m, const char *fs_path) {
     if (r < 0) {
         if (MANAGER_IS_TEST_RUN(m))
             return 0;
+        if (r == -EROFS) { // as in many containers
+            log_warning("The control groups are read-only: units are known by their main processes alone.");
+            return 0;
+        }
         return log_error_errno(r, "Failed to create %s control group: %m", scope.get());
     }
     r = cg_migrate(MANAGER_HIERARCHY, m->cgroup_root, MANAGER_HIERARCHY, scope.get(), CGroupFlags{});

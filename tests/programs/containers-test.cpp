@@ -1,0 +1,119 @@
+// The manager where others decide what it may do: each case takes away what a kind of container does.
+#include "tests/programs/small-machine.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <linux/audit.h>
+#include <linux/capability.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <stddef.h>
+#include <sys/mount.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+// As engines do it: the call fails with the error, for the manager and all that it starts.
+static void refuse(const std::vector<int> &calls, unsigned error) {
+    std::vector<sock_filter> program = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
+    for (const int call : calls) {
+        program.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, static_cast<unsigned>(call), 0, 1));
+        program.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error));
+    }
+    program.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
+    const sock_fprog filter = {static_cast<unsigned short>(program.size()), program.data()};
+    if (prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter) < 0)
+        _exit(EXIT_FAILURE);
+}
+
+static void keep_capabilities(unsigned long kept) {
+    for (int capability = 0; capability <= CAP_LAST_CAP; capability++)
+        if (!(kept >> capability & 1))
+            (void) prctl(PR_CAPBSET_DROP, capability);
+    __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
+    const unsigned low = static_cast<unsigned>(kept), high = static_cast<unsigned>(kept >> 32);
+    const __user_cap_data_struct sets[] = {{low, low, low}, {high, high, high}};
+    if (syscall(SYS_capset, &header, sets) < 0)
+        _exit(EXIT_FAILURE);
+}
+
+// What engines leave to a container that asks for nothing special.
+static constexpr unsigned long USUAL_CAPABILITIES =
+    1ul << CAP_CHOWN | 1ul << CAP_DAC_OVERRIDE | 1ul << CAP_FSETID | 1ul << CAP_FOWNER | 1ul << CAP_MKNOD |
+    1ul << CAP_NET_RAW | 1ul << CAP_SETGID | 1ul << CAP_SETUID | 1ul << CAP_SETFCAP | 1ul << CAP_SETPCAP |
+    1ul << CAP_NET_BIND_SERVICE | 1ul << CAP_SYS_CHROOT | 1ul << CAP_KILL | 1ul << CAP_AUDIT_WRITE;
+
+// The devices that engines make.
+static void hide_console() {
+    if (mount("tmpfs", "/dev", "tmpfs", MS_NOSUID, "mode=0755") < 0)
+        _exit(EXIT_FAILURE);
+    const mode_t old = umask(0);
+    for (const auto &[name, major, minor] :
+         {std::tuple("null", 1, 3), std::tuple("zero", 1, 5), std::tuple("full", 1, 7),
+          std::tuple("random", 1, 8), std::tuple("urandom", 1, 9), std::tuple("tty", 5, 0)})
+        (void) mknod((std::string("/dev/") + name).c_str(), S_IFCHR | 0666, makedev(major, minor));
+    umask(old);
+    for (const char *folder : {"/dev/shm", "/dev/pts", "/dev/mqueue"})
+        mkdir(folder, 0755);
+    (void) mount("devpts", "/dev/pts", "devpts", MS_NOSUID | MS_NOEXEC,
+                 "newinstance,ptmxmode=0666,mode=0620");
+    (void) !symlink("pts/ptmx", "/dev/ptmx");
+}
+
+static void keep_mounts_private() { (void) mount(nullptr, "/", nullptr, MS_PRIVATE | MS_REC, nullptr); }
+
+namespace {
+struct Container {
+    const char *name;
+    std::function<void()> confine;
+    int end = SIGINT;
+};
+void PrintTo(const Container &c, std::ostream *out) { *out << c.name; }
+struct Containers : testing::TestWithParam<Container> {};
+} // namespace
+
+TEST_P(Containers, StartServicesAndEnd) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.confine = GetParam().confine;
+        machine.unit("plain.service", "[Service]\nType=oneshot\nExecStart=/bin/touch /srv/plain\n");
+        machine.unit(
+            "hardened.service",
+            "[Service]\nType=oneshot\nUser=daemon\nRuntimeDirectory=%p\nPrivateTmp=yes\nPrivateDevices=yes\n"
+            "ProtectSystem=full\nProtectHome=yes\nProtectHostname=yes\nPrivateIPC=yes\nPrivateUsers=yes\n"
+            "PrivateNetwork=yes\nKeyringMode=shared\nOOMScoreAdjust=-100\nIOSchedulingClass=realtime\n"
+            "CPUSchedulingPolicy=rr\nCPUSchedulingPriority=5\n"
+            "SystemCallFilter=@system-service\nStandardOutput=journal+console\n"
+            "SetCredential=word:secret\nExecStart=/bin/sh -c 'cat $$CREDENTIALS_DIRECTORY/word > "
+            "/srv/hardened'\n");
+        machine.boot("plain.service hardened.service");
+        EXPECT_TRUE(machine.writes("plain", ""));
+        EXPECT_TRUE(machine.writes("hardened", "secret"));
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), GetParam().end);
+    });
+}
+
+static const Container containers[] = {
+    {"NoConsole", hide_console},
+    {"PrivateMounts", keep_mounts_private},
+    {"NoNewKeys", [] { refuse({SYS_add_key}, EPERM); }},
+    {"ReadOnlyGroups",
+     [] { (void) mount(nullptr, "/sys/fs/cgroup", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr); }},
+    {"UsualFilter",
+     [] {
+         hide_console();
+         keep_mounts_private();
+         refuse({SYS_clone3}, ENOSYS);
+         refuse({SYS_add_key,       SYS_keyctl,    SYS_request_key,   SYS_mount,      SYS_umount2,
+                 SYS_unshare,       SYS_setns,     SYS_bpf,           SYS_pivot_root, SYS_mount_setattr,
+                 SYS_move_mount,    SYS_open_tree, SYS_fsopen,        SYS_fsmount,    SYS_sethostname,
+                 SYS_setdomainname, SYS_quotactl,  SYS_set_mempolicy, SYS_kcmp,       SYS_reboot},
+                EPERM);
+         keep_capabilities(USUAL_CAPABILITIES);
+     },
+     EXIT_SUCCESS},
+};
+INSTANTIATE_TEST_SUITE_P(All, Containers, testing::ValuesIn(containers),
+                         [](const auto &c) { return std::string(c.param.name); });
