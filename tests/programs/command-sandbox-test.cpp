@@ -362,6 +362,28 @@ TEST(CommandSandbox, ACopyOfARootOverReloads) {
     });
 }
 
+TEST(CommandSandbox, WhatUnitsShareOutlivesTheOneThatBegan) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("stays.service",
+                     "[Service]\nPrivateTmp=yes\nDynamicUser=yes\n"
+                     "ExecStart=/bin/sh -c 'echo mine > /tmp/word; exec sleep 100'\n"
+                     "ReadWritePaths=/srv\nExecStop=/bin/sh -c 'cat /tmp/word > /srv/end'\n");
+        machine.unit(
+            "goes.service",
+            "[Unit]\nBefore=stays.service\nJoinsNamespaceOf=stays.service\n[Service]\nPrivateTmp=yes\n"
+            "ExecStart=/bin/sh -c 'until test -e /tmp/word; do sleep 0.02; done'\n");
+        machine.boot("stays.service goes.service");
+        EXPECT_TRUE(machine.logs("goes.service: Deactivated successfully."));
+        machine.unit("default.target", "[Unit]\n"); // which nobody wants that service for any more
+        machine.send(SIGHUP);
+        EXPECT_TRUE(machine.logs("goes.service: Collecting."));
+        machine.send(SIGTERM);
+        EXPECT_TRUE(machine.logs("Reexecuting."));
+        machine.send(SIGRTMIN + 4);
+        EXPECT_TRUE(machine.writes("end", "mine"));
+    });
+}
+
 TEST(CommandSandbox, ADiskImageAsRoot) {
     in_small_machine([&](SmallMachine &machine) {
         const ScratchFolder tree;

@@ -107,22 +107,23 @@ int unit_setup_exec_runtime(Unit *u) {
     const ExecContext *c = unit_get_exec_context(u);
     ExecRuntime **runtime = runtime_of(u);
     check(runtime && c);
-    if (*runtime && ((*runtime)->shared || (*runtime)->dynamic_creds))
+    ExecRuntime *const known = *runtime; // after a reload, with a part only
+    if (known && (known->dynamic_creds || (known->shared && !c->dynamic_user)))
         return 0;
 
     ExecSharedRuntime *shared = nullptr;
     OnExit drop_shared([&] { // with new directories; those of processes that outlived a reload stay
         (MANAGER_IS_RELOADING(u->manager) ? exec_shared_runtime_unref : exec_shared_runtime_destroy)(shared);
     });
-    if (TRY(join_shared_runtime(u, c, &shared)) == 0)
+    if (!(known && known->shared) && TRY(join_shared_runtime(u, c, &shared)) == 0)
         TRY(exec_shared_runtime_acquire(u->manager, c, u->id, true, &shared));
     Owned<DynamicCreds, dynamic_creds_unref> credentials;
     if (c->dynamic_user)
         TRY(dynamic_creds_make(u->manager, c->user, c->group, Out(credentials)));
-    if (*runtime) { // of which a reload left only the copy of the root
-        (*runtime)->shared = shared;
+    if (known) {
+        known->shared = known->shared ?: shared;
         drop_shared.dismiss();
-        (*runtime)->dynamic_creds = credentials.release();
+        known->dynamic_creds = credentials.release();
         return 0;
     }
     const int r = TRY(exec_runtime_make(u, c, shared, credentials.get(), runtime));
@@ -131,9 +132,14 @@ int unit_setup_exec_runtime(Unit *u) {
     return r;
 }
 
-void unit_serialize_root_copy(const Unit *u, FILE *f, FDSet *fds) {
+void unit_serialize_runtime(const Unit *u, FILE *f, FDSet *fds) {
     const ExecRuntime *runtime = unit_get_exec_runtime(u);
-    if (!runtime || !runtime->ephemeral_copy)
+    if (!runtime)
+        return;
+    // Whoever it was shared with may be unknown by then.
+    if (runtime->shared && !streq(runtime->shared->id, u->id))
+        (void) serialize_item(f, "shared-runtime", runtime->shared->id);
+    if (!runtime->ephemeral_copy)
         return;
     const int *storage = runtime->ephemeral_storage_socket;
     const int copies[] = {fdset_put_dup(fds, storage[0]), fdset_put_dup(fds, storage[1])};
@@ -142,9 +148,29 @@ void unit_serialize_root_copy(const Unit *u, FILE *f, FDSet *fds) {
                                      runtime->ephemeral_copy);
 }
 
-int unit_deserialize_root_copy(Unit *u, const char *value, FDSet *fds) {
+static int get_or_make_runtime(Unit *u, ExecRuntime **ret) {
     ExecRuntime **runtime = runtime_of(u);
-    if (!runtime || *runtime)
+    if (!runtime)
+        return -EINVAL;
+    if (!*runtime) {
+        *runtime = TRY_NEW(allocate_zeroed<ExecRuntime>());
+        **runtime = {nullptr, nullptr, nullptr, {-EBADF, -EBADF}};
+    }
+    *ret = *runtime;
+    return 0;
+}
+
+int unit_deserialize_shared_runtime(Unit *u, const char *id) {
+    ExecRuntime *runtime;
+    TRY(get_or_make_runtime(u, &runtime));
+    return runtime->shared ? -EINVAL
+                           : exec_shared_runtime_acquire(u->manager, nullptr, id, false, &runtime->shared);
+}
+
+int unit_deserialize_root_copy(Unit *u, const char *value, FDSet *fds) {
+    ExecRuntime *runtime;
+    TRY(get_or_make_runtime(u, &runtime));
+    if (runtime->ephemeral_copy)
         return -EINVAL;
     OwnedFdPair storage;
     for (int &fd : storage.fds) {
@@ -152,10 +178,10 @@ int unit_deserialize_root_copy(Unit *u, const char *value, FDSet *fds) {
         TRY(extract_first_word(&value, Out(number)));
         fd = TRY(deserialize_fd(fds, or_empty(number.get())));
     }
-    OwnedString path = TRY_NEW(copy_text(or_empty(value)));
     (void) exec_runtime_begin_copies();
-    *runtime = TRY_NEW(allocate_zeroed<ExecRuntime>());
-    **runtime = {nullptr, nullptr, path.release(), {storage.release(0), storage.release(1)}};
+    runtime->ephemeral_copy = TRY_NEW(copy_text(or_empty(value))).release();
+    for (int end : {0, 1})
+        runtime->ephemeral_storage_socket[end] = storage.release(end);
     return 0;
 }
 

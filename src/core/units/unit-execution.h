@@ -24,6 +24,8 @@ void unit_warn_if_dir_nonempty(Unit *u, const char *where);
 int unit_fail_if_noncanonical(Unit *u, const char *where);
 CV_API_END
 
-// The copy of a root directory that the unit's processes work on stays theirs over a reload.
-void unit_serialize_root_copy(const Unit *u, FILE *f, FDSet *fds);
+// What the unit's processes have together stays theirs over a reload: what they share with another unit, and
+// the copy of a root directory.
+void unit_serialize_runtime(const Unit *u, FILE *f, FDSet *fds);
+int unit_deserialize_shared_runtime(Unit *u, const char *id);
 int unit_deserialize_root_copy(Unit *u, const char *value, FDSet *fds);

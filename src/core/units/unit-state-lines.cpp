@@ -217,7 +217,7 @@ int unit_serialize_state(Unit *u, FILE *f, FDSet *fds, bool switching_root) {
     write_history(u, f);
     write_group(u, f, fds);
     write_identity(u, f);
-    unit_serialize_root_copy(u, f, fds);
+    unit_serialize_runtime(u, f, fds);
     if (!switching_root)
         for (Job *job : {u->job, u->nop_job})
             if (job) {
@@ -367,7 +367,10 @@ static int read_identity(const Item &item) {
             u->freezer_state = state;
     } else if (item.is("markers"))
         deserialize_markers(item);
-    else if (item.is("root-copy")) {
+    else if (item.is("shared-runtime")) {
+        if (unit_deserialize_shared_runtime(u, item.value) < 0)
+            item.refuse();
+    } else if (item.is("root-copy")) {
         if (unit_deserialize_root_copy(u, item.value, item.fds) < 0)
             item.refuse();
     } else
