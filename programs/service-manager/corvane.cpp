@@ -37,6 +37,7 @@
 #include "shared/labels/labelled-files.h"
 #include "shared/machine/device-folder.h"
 
+#include <algorithm>
 #include <getopt.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -148,6 +149,9 @@ static int read_options(int argc, char *argv[], Options &o) {
     }
     return 0;
 }
+
+// The kernel lets process 1 have far fewer than programs expect today, which raise their limit themselves.
+static constexpr rlim_t FILES_OF_PROGRAMS = 512 * 1024;
 
 static void stamp_start(Manager *m, const Options &o, const MachineStart &start) {
     if (o.state_fd < 0) // a former manager tells whether this start began with the kernel's
@@ -346,8 +350,8 @@ int main(int argc, char *argv[]) {
     (void) mac_init(); // managers that begin later make files, too
     if (is_first)
         umask(0); // sockets have the modes that are asked for
-    if (options.usual_files.rlim_max == 0)
-        (void) getrlimit(RLIMIT_NOFILE, &options.usual_files);
+    if (options.usual_files.rlim_max == 0 && getrlimit(RLIMIT_NOFILE, &options.usual_files) >= 0)
+        options.usual_files.rlim_max = std::max(options.usual_files.rlim_max, FILES_OF_PROGRAMS);
     const int raised = rlimit_nofile_bump(-1); // the manager itself needs many descriptors
     if (raised < 0)
         log_warning_errno(raised, "Failed to raise the limit of open files, ignoring: %m");
