@@ -139,7 +139,7 @@ int read_directories(ExecContext &c, const char *value) {
 // ---- Standard streams ----
 
 // A line holds only so much: what is left goes into further ones.
-constexpr size_t BYTES_IN_LINE = 3 * LONG_LINE_MAX / 8;
+constexpr size_t BYTES_IN_LINE = (LONG_LINE_MAX - 1024) / 4 * 3;
 
 int write_stdin_data(const ExecContext &c, const char *key, const char *more_key, FILE *f) {
     const auto *const data = static_cast<const char *>(c.stdin_data);
@@ -189,6 +189,7 @@ int read_extra_field(ExecContext &c, const char *value) {
 int write_set_credential(const ExecSetCredential &credential, const char *key, const char *more_key,
                          FILE *f) {
     const auto *const data = static_cast<const char *>(credential.data);
+    const OwnedString id = TRY_NEW(escape_piece(credential.id, ""));
     size_t done = 0;
     do {
         const size_t size = std::min(credential.size - done, BYTES_IN_LINE);
@@ -196,7 +197,7 @@ int write_set_credential(const ExecSetCredential &credential, const char *key, c
         if (base64mem(data + done, size, Out(text)) < 0)
             return -ENOMEM;
         const OwnedSecret line(
-            TRY_NEW(strjoin(credential.id, " ", yes_no(credential.encrypted), " ", or_empty(text.get())))
+            TRY_NEW(strjoin(id.get(), " ", yes_no(credential.encrypted), " ", or_empty(text.get())))
                 .release());
         TRY(serialize_item(f, done == 0 ? key : more_key, line.get()));
         done += size;
@@ -211,11 +212,13 @@ int write_set_credentials(const ExecContext &c, const char *key, const char *mor
 
 // Data without a byte leaves no word.
 int read_credential_words(const char *value, int n_least, char **id, bool *encrypted, char **last) {
-    OwnedString encrypted_word;
-    const int n = TRY(
-        extract_many_words(&value, nullptr, EXTRACT_RETAIN_ESCAPE, id, Out(encrypted_word), last, nullptr));
+    OwnedString escaped_id, encrypted_word;
+    const int n = TRY(extract_many_words(&value, nullptr, EXTRACT_RETAIN_ESCAPE, Out(escaped_id),
+                                         Out(encrypted_word), last, nullptr));
     if (n < n_least || !is_empty(value))
         return -EINVAL;
+    const char *cursor = escaped_id.get();
+    TRY(next_piece(&cursor, id, ""));
     *encrypted = TRY(parse_boolean(encrypted_word.get()));
     return 0;
 }
@@ -242,9 +245,9 @@ int append_to_credential(ExecContext &c, const char *value) {
 
 int write_load_credentials(const ExecContext &c, const char *key, FILE *f) {
     for (const ExecLoadCredential *credential : values<ExecLoadCredential>(c.load_credentials)) {
-        const OwnedString path = TRY_NEW(escape_piece(credential->path, ""));
-        TRY(serialize_item_format(f, key, "%s %s %s", credential->id, yes_no(credential->encrypted),
-                                  path.get()));
+        const OwnedString id = TRY_NEW(escape_piece(credential->id, "")),
+                          path = TRY_NEW(escape_piece(credential->path, ""));
+        TRY(serialize_item_format(f, key, "%s %s %s", id.get(), yes_no(credential->encrypted), path.get()));
     }
     return 0;
 }

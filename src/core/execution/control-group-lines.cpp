@@ -27,8 +27,11 @@ int write_watch(const CGroupContext &c, const char *key, FILE *f) {
 
 // ---- Lists of devices: PATH NUMBER ----
 
-// Paths may have blanks.
-OwnedString escape_path(const char *path) { return escape_piece(path, "="); }
+// Paths may have blanks, and "=", which separates the first words of some lines.
+OwnedString escape_path(const char *path) {
+    const OwnedString escaped = escape_piece(path, "");
+    return escaped ? OwnedString(strreplace(escaped.get(), "=", "\\x3d")) : OwnedString();
+}
 constexpr ExtractFlags WITH_PATHS = EXTRACT_CUNESCAPE | EXTRACT_UNESCAPE_SEPARATORS;
 
 template <auto links, typename Item>

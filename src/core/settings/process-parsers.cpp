@@ -193,6 +193,9 @@ CONFIG_PARSER(config_parse_capability_set) {
     const int r = capability_set_from_string(names, &mask);
     if (r < 0)
         return ignore_setting(r, "Failed to parse %s= specifier '%s', ignoring: %m", lvalue, names);
+    if (r == 0)
+        log_syntax(unit, LOG_WARNING, filename, line, 0, "Ignoring unknown capabilities in %s=%s", lvalue,
+                   rvalue);
 
     // A lone "~" asks for everything. One with names that only other kernels know takes nothing away, but
     // mustn't give back what earlier lines took.
@@ -211,6 +214,11 @@ CONFIG_PARSER(config_parse_exec_secure_bits) {
     const int bits = secure_bits_from_string(rvalue);
     if (bits < 0)
         return ignore_setting(bits, "Failed to parse secure bits, ignoring: %s", rvalue);
+    OwnedStrings names;
+    (void) strv_split(Out(names), rvalue);
+    for (const char *name : each_string(names))
+        if (secure_bits_from_string(name) == 0)
+            log_syntax(unit, LOG_WARNING, filename, line, 0, "Ignoring unknown secure bit: %s", name);
     *secure_bits = bits;
     return 0;
 }

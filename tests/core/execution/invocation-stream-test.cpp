@@ -177,8 +177,8 @@ TEST(InvocationStream, GivesBackEveryLineItRead) {
                                          "managed-oom-memory-pressure-limit=0",
                                          "managed-oom-preference=omit",
                                          "memory-pressure-watch=on",
-                                         "device-allow=/dev/a\\x20b rw",
-                                         "io-device-weight=/d\\x20e 5",
+                                         "device-allow=/dev/a\\x20b\\x3dc rw",
+                                         "io-device-weight=/d\\x20e\\x3df 5",
                                          "io-device-limit-IOReadBandwidthMax=/d\\x20e 6",
                                          "io-device-limit-IOWriteIOPSMax=/d\\x20e 7",
                                          "block-io-write-bandwidth=/d 8",
@@ -228,16 +228,18 @@ TEST(InvocationStream, PassesDescriptorsInTheSet) {
 }
 
 TEST(InvocationStream, PassesCredentials) {
-    const std::string lines[] = {"set-credentials=key no YQBi", "set-credentials=none yes",
-                                 "load-credentials=file no /etc/a\\x20b"};
+    const std::string lines[] = {
+        "set-credentials=key no YQBi", "set-credentials=none yes",
+        "set-credentials=my\\x20key no YQ==", "load-credentials=file no /etc/a\\x20b"};
     Invocation i;
-    ASSERT_EQ(i.read(context_of({lines[0].c_str(), lines[1].c_str(), lines[2].c_str()}) + "\n" +
-                     parameters_of({}).substr(2)),
+    ASSERT_EQ(i.read(context_of({lines[0].c_str(), lines[1].c_str(), lines[2].c_str(), lines[3].c_str()}) +
+                     "\n" + parameters_of({}).substr(2)),
               0);
     const auto *key = hashmap_get<ExecSetCredential>(i.context.set_credentials, "key");
     ASSERT_TRUE(key);
     EXPECT_EQ(std::string(static_cast<char *>(key->data), key->size), std::string("a\0b", 3));
     EXPECT_STREQ(hashmap_get<ExecLoadCredential>(i.context.load_credentials, "file")->path, "/etc/a b");
+    EXPECT_TRUE(hashmap_contains(i.context.set_credentials, "my key"));
     const std::string written = i.write();
     for (const std::string &line : lines)
         EXPECT_NE(written.find("exec-context-" + line), std::string::npos) << line;

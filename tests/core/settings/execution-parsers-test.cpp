@@ -79,9 +79,10 @@ TEST_F(ExecutionParsers, Capabilities) {
         {"CapabilityBoundingSet=~CAP_KILL", ~kill},
     };
     for (const auto &[lines, set] : cases) {
-        EXPECT_EQ(s(lines), "");
+        EXPECT_THAT(s(lines), HasSubstr(strstr(lines, "ANOTHER") ? "Ignoring unknown capabilities" : ""));
         EXPECT_EQ(c.capability_bounding_set, set) << lines;
     }
+    EXPECT_THAT(s("SecureBits=noroot nowhere"), HasSubstr("Ignoring unknown secure bit: nowhere"));
     EXPECT_EQ(s("AmbientCapabilities=CAP_KILL\nSecureBits=noroot keep-caps"), "");
     EXPECT_EQ(c.capability_ambient_set, kill);
     EXPECT_EQ(c.secure_bits, 0x11);
