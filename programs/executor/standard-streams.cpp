@@ -98,7 +98,9 @@ static int connect_journal(const StartedCommand &c) {
     if (connect(fd.get(), reinterpret_cast<const sockaddr *>(&address), static_cast<socklen_t>(length)) < 0 ||
         shutdown(fd.get(), SHUT_RD) < 0)
         return -errno;
-    TRY(dprintf(fd.get(), "%s\n\n%i\n%i\n0\n0\n0\n", identifier(c), c.context.syslog_priority,
+    // This process may not be in the unit's group yet, by which the service would know it.
+    const char *const unit = c.params.flags & EXEC_PASS_LOG_UNIT ? c.params.unit_id : "";
+    TRY(dprintf(fd.get(), "%s\n%s\n%i\n%i\n0\n0\n0\n", identifier(c), unit, c.context.syslog_priority,
                 c.context.syslog_level_prefix) < 0
             ? -errno
             : 0);

@@ -2,6 +2,7 @@
 #include "libcorvane/cv-bus/cv-bus.h"
 #include "tests/programs/small-machine.h"
 #include "tests/support/file-system-image.h"
+#include "tests/support/log-daemon.h"
 #include "tests/support/private-bus.h"
 
 #include <fcntl.h>
@@ -460,6 +461,31 @@ TEST(ServiceManager, WritesOutputWithoutALogService) {
             log = kernel_log(word);
         EXPECT_THAT(log, AllOf(HasSubstr("27;long: " + word + " 1,2,3"), HasSubstr("30;long: " + word + "\n"),
                                HasSubstr("30;sh: " + word + "\n")));
+    });
+}
+
+TEST(ServiceManager, TellsTheLogServiceWhoSpeaks) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("says.service", "[Service]\nType=oneshot\nSyslogFacility=local0\nDevicePolicy=strict\n"
+                                     "ExecStart=/bin/echo hello\n");
+        machine.boot("sysinit.target");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            LogDaemon service("/run/corvane/journal/stdout", SOCK_STREAM);
+            call_manager("StartUnit", "ss", "says.service", "replace");
+            EXPECT_EQ(service.receive(5000), "echo\nsays.service\n134\n1\n0\n0\n0\nhello\n");
+        });
+    });
+}
+
+TEST(ServiceManager, StopsWhoWaitsForOthersToOpenAFile) {
+    in_small_machine([](SmallMachine &machine) {
+        ASSERT_EQ(mkfifo(machine.folder.path("alone").c_str(), 0600), 0);
+        machine.unit("waits.service", "[Service]\nStandardInput=file:/srv/alone\nExecStart=/bin/cat\n");
+        machine.boot("waits.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
     });
 }
 

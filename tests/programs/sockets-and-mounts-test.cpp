@@ -99,6 +99,19 @@ TEST(SocketsAndMounts, SocketsGoOnAfterReloadAndRestart) {
     });
 }
 
+TEST(SocketsAndMounts, EveryCommandHasTheUnitsCredentials) {
+    in_small_machine([](SmallMachine &machine) {
+        const std::string credential = "SetCredential=word:secret\n",
+                          command = "=/bin/sh -c 'cat $$CREDENTIALS_DIRECTORY/word >> /srv/words'\n";
+        machine.unit("a.socket", "[Socket]\nListenStream=/srv/a\nService=b.service\n" + credential +
+                                     "ExecStartPre" + command + "ExecStartPost" + command);
+        machine.unit("b.service", "[Unit]\nAfter=a.socket\n[Service]\nType=oneshot\n" + credential +
+                                      "ExecCondition" + command + "ExecStart=/bin/true\n");
+        machine.boot("a.socket b.service");
+        EXPECT_TRUE(machine.writes("words", "secretsecretsecret"));
+    });
+}
+
 // As long as a condition keeps the service from starting, what came in waits, and neither the socket nor the
 // path gives up.
 TEST(SocketsAndMounts, SocketsAndPathsWaitForTheConditionsOfTheirServices) {

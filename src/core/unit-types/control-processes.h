@@ -34,7 +34,10 @@ template <typename Type> int spawn_control_command(Type *o, cv_event_time_handle
     TRY(unit_prepare_exec(u));
     TRY(unit_arm_timer(u, &o->timer_event_source, true, o->timeout_usec, on_timeout));
     ExecParameters params = {};
-    params.flags = EXEC_APPLY_SANDBOXING | EXEC_APPLY_CHROOT | EXEC_APPLY_TTY_STDIN;
+    const bool is_starting =
+        UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)) || unit_active_state(u) == UNIT_ACTIVATING;
+    params.flags = EXEC_APPLY_SANDBOXING | EXEC_APPLY_CHROOT | EXEC_APPLY_TTY_STDIN |
+                   (is_starting ? EXEC_WRITE_CREDENTIALS : ExecFlags());
     OnExit clear([&] { exec_params_shallow_clear(&params); });
     TRY(unit_set_exec_params(u, &params));
     pid_t pid;

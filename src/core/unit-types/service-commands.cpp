@@ -235,7 +235,7 @@ struct ControlKind {
 static ControlKind control_kind(ServiceExecCommand id) {
     switch (id) {
     case SERVICE_EXEC_CONDITION:
-        return {"exec-condition", "service_enter_condition", EXEC_APPLY_TTY_STDIN};
+        return {"exec-condition", "service_enter_condition", EXEC_APPLY_TTY_STDIN | EXEC_WRITE_CREDENTIALS};
     case SERVICE_EXEC_START_PRE:
         return {"start-pre", "service_enter_start_pre",
                 EXEC_APPLY_TTY_STDIN | EXEC_WRITE_CREDENTIALS | EXEC_SETENV_MONITOR_RESULT};
