@@ -456,11 +456,11 @@ TEST(ServiceManager, WritesOutputWithoutALogService) {
         EXPECT_TRUE(machine.writes("long", "passed"));
         EXPECT_TRUE(machine.writes("main", "sleep"));
         EXPECT_TRUE(machine.writes("strict", "passed"));
-        std::string log;
-        for (int i = 0; i < 100 && log.find("sh: " + word) == std::string::npos; i++, usleep(10000))
-            log = kernel_log(word);
-        EXPECT_THAT(log, AllOf(HasSubstr("27;long: " + word + " 1,2,3"), HasSubstr("30;long: " + word + "\n"),
-                               HasSubstr("30;sh: " + word + "\n")));
+        const auto all = AllOf(HasSubstr("27;long: " + word + " 1,2,3"), HasSubstr("30;long: " + word + "\n"),
+                               HasSubstr("30;sh: " + word + "\n"));
+        for (int i = 0; i < 100 && !testing::Matches(all)(kernel_log(word)); i++)
+            usleep(50000);
+        EXPECT_THAT(kernel_log(word), all);
     });
 }
 
