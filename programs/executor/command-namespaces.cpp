@@ -284,6 +284,14 @@ static bool has_own_files(const StartedCommand &c) {
            x.n_mount_images > 0 || x.n_extension_images > 0 || x.extension_directories;
 }
 
+// Some errors have a meaning of their own there.
+static const char *reason_of(int error) {
+    return error == -ERFKILL  ? "its policy forbids this image"
+           : error == -ESTALE ? "the extension is for another system"
+           : error == -ENOANO ? "this machine allows no mount namespace"
+                              : strerrordesc_np(-error);
+}
+
 static void make_mount_namespace(const StartedCommand &c) {
     const ExecContext x = c.is_sandboxed() ? c.context : without_protection(c.context);
     FileSystemLists lists;
@@ -362,8 +370,8 @@ static void make_mount_namespace(const StartedCommand &c) {
     if (r == -ENOANO && !has_own_files(c))
         (void) WISH(LOG_WARNING, "NAMESPACE", -EPERM, "protection by mounts");
     else
-        NEED("NAMESPACE", r == -ENOANO ? -EPERM : r, "Failed to set up mount namespacing%s%s: %m",
-             place ? ": " : "", or_empty(place.get()));
+        NEED("NAMESPACE", r, "Failed to set up mount namespacing%s%s: %s", place ? ": " : "",
+             or_empty(place.get()), reason_of(r));
 }
 
 void set_up_file_system(const StartedCommand &c) {

@@ -81,7 +81,8 @@ int unit_load(Unit *u) {
         return r;
 
     u->load_error = r;
-    if (u->load_state == UNIT_STUB) {
+    const bool is_unwritten = u->transient && r != -ENOENT; // there is no room for its file, perhaps
+    if (u->load_state == UNIT_STUB && !is_unwritten) {
         u->load_state = UNIT_NOT_FOUND;
         // There may be a file as soon as the directories have changed.
         u->fragment_not_found_timestamp_hash = u->manager->unit_cache_timestamp_hash;
