@@ -113,6 +113,8 @@ static int write_setting(Unit *u, UnitWriteFlags flags, const char *name, const 
     TRY(with_section(u, is_private, data, &text));
     if (!u->transient_file)
         return write_control_file(u, flags, name, text.get());
+    if (streq(name, "SetCredential") && fchmod(fileno(u->transient_file), 0600) < 0) // others needn't know it
+        return -errno;
     fputs(text.get(), u->transient_file); // an error shows when the file is complete
     u->last_section_private = is_private;
     return 0;

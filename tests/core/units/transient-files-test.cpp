@@ -1,5 +1,7 @@
 #include "core/units/transient-files.h"
 
+#include <sys/stat.h>
+
 #include "tests/core/units/units-by-name.h"
 
 struct TransientFiles : UnitsByName {
@@ -42,6 +44,10 @@ TEST_F(TransientFiles, HoldOneSectionAfterTheOther) {
             "# This is a transient unit file, created programmatically via the corvane API. Do not edit.\n"
             "[Unit]\nWants=b.service\nAfter=b.service\n\n[Service]\nType=oneshot\nUser=nobody\n");
     }
+    struct stat status;
+    EXPECT_TRUE(stat(folder.path("transient/a.service").c_str(), &status) == 0 && status.st_mode & 0004);
+    EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME | UNIT_PRIVATE, "SetCredential", "SetCredential=a:b"), 0);
+    EXPECT_TRUE(stat(folder.path("transient/a.service").c_str(), &status) == 0 && !(status.st_mode & 0077));
     EXPECT_EQ(unit_make_transient(make("a.target")), -EOPNOTSUPP);
 }
 
