@@ -2,6 +2,7 @@
 #include "tests/programs/small-machine.h"
 
 #include <fcntl.h>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <linux/audit.h>
 #include <linux/capability.h>
@@ -12,6 +13,7 @@
 #include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/sysmacros.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 // As engines do it: the call fails with the error, for the manager and all that it starts.
@@ -63,6 +65,28 @@ static void hide_console() {
 
 static void keep_mounts_private() { (void) mount(nullptr, "/", nullptr, MS_PRIVATE | MS_REC, nullptr); }
 
+// Root of 65,536 users of its own. Somebody outside has to say which.
+static void enter_user_namespace() {
+    int ready[2];
+    if (pipe(ready) < 0)
+        _exit(EXIT_FAILURE);
+    const std::string process = "/proc/" + std::to_string(getpid());
+    const pid_t outside = fork();
+    if (outside == 0) {
+        char word;
+        (void) !read(ready[0], &word, 1);
+        for (const char *map : {"/uid_map", "/gid_map"})
+            std::ofstream(process + map) << "0 0 65536" << std::flush;
+        _exit(EXIT_SUCCESS);
+    }
+    if (unshare(CLONE_NEWUSER | CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET | CLONE_NEWCGROUP) <
+            0 ||
+        write(ready[1], "", 1) != 1 || waitpid(outside, nullptr, 0) != outside)
+        _exit(EXIT_FAILURE);
+    close(ready[0]);
+    close(ready[1]);
+}
+
 namespace {
 struct Container {
     const char *name;
@@ -99,6 +123,7 @@ static const Container containers[] = {
     {"NoConsole", hide_console},
     {"PrivateMounts", keep_mounts_private},
     {"NoNewKeys", [] { refuse({SYS_add_key}, EPERM); }},
+    {"UserNamespace", enter_user_namespace, EXIT_SUCCESS},
     {"ReadOnlyGroups",
      [] { (void) mount(nullptr, "/sys/fs/cgroup", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr); }},
     {"UsualFilter",
