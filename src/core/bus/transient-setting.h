@@ -6,6 +6,7 @@
 // Each gives 1 when it took the setting, 0 when the name is another, and a negative errno with the error set.
 #include "basic/process/signal-names.h"
 #include "basic/text/text-edit.h"
+#include "core/bus/field-properties.h"
 #include "core/bus/property-helpers.h"
 #include "core/units/transient-files.h"
 #include "fundamental/result.h"
@@ -13,6 +14,8 @@
 #include "libcorvane/cv-bus/bus-error.h"
 
 #include <signal.h>
+
+bool is_user_or_group(const char *name);
 
 class TransientSetting {
 public:
@@ -66,6 +69,32 @@ public:
         return streq(name, own) ? set_transient_text(unit, name, &field, message, flags, error, is_valid) : 0;
     }
 
+    // The line takes effect as when it is read from the unit's file, and is written there. 1: taken
+    int take(const char *value, UnitWriteFlags escape = {}) const { return take_line(name, value, escape); }
+    int take_line(const char *key, const char *value, UnitWriteFlags escape = {}) const;
+
+    // Values of one kind, with the names of the settings that have it.
+    int flag(auto... own) const { return is(own...) ? take_flag() : 0; }
+    template <typename Number> int number(auto... own) const {
+        return is(own...) ? take_number<Number>() : 0;
+    }
+    int mode(auto... own) const { return is(own...) ? take_mode() : 0; }
+    int time(auto... own) const { return is(own...) ? take_time() : 0; } // "TimeoutUSec" as "TimeoutSec"
+    int signal(auto... own) const { return is(own...) ? take_signal() : 0; }
+    int text(auto... own) const { return is(own...) ? take_text(nullptr) : 0; }
+    int path(auto... own) const { return is(own...) ? take_text(is_setting_path) : 0; }
+    int user(auto... own) const { return is(own...) ? take_text(is_user_or_group) : 0; }
+    int checked_text(bool (*is_valid)(const char *value), auto... own) const {
+        return is(own...) ? take_text(is_valid) : 0;
+    }
+    template <typename Value> int word(Value (*from_string)(const char *), auto... own) const {
+        if (!is(own...))
+            return 0;
+        const char *value;
+        TRY(cv_bus_message_read(message, "s", &value));
+        return from_string(value) < 0 ? refuse_value(value) : take(value);
+    }
+
     // A value that the file will have up to the end of a line, or as a word.
     int check_text(const char *value) const {
         return is_setting_text(value) ? 0 : refuse("Invalid %s setting: %s", name, value);
@@ -90,12 +119,13 @@ public:
         write(line.get(), more);
         return 1;
     }
-    bool is(const char *own) const { return streq(name, own); }
+    bool is(auto... own) const { return (streq(name, own) || ...); }
     bool applies() const { return !UNIT_WRITE_FLAGS_NOOP(flags); } // the first pass only looks
     void write(const char *value, UnitWriteFlags more = {}) const { write_line(name, value, more); }
     void write_line(const char *key, const char *value, UnitWriteFlags more = {}) const {
         (void) unit_write_settingf(unit, flags | more, name, "%s=%s", key, value);
     }
+    int refuse_value(const char *value) const { return refuse("Invalid %s setting: %s", name, value); }
     int refuse(const char *reason) const { return cv_bus_error_set(error, BUS_ERROR_INVALID_ARGS, reason); }
     template <typename... Arguments> int refuse(const char *format, Arguments... arguments) const {
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, format, arguments...);
@@ -108,6 +138,18 @@ public:
     cv_bus_error *const error;
 
 private:
+    int take_flag() const;
+    template <typename Number> int take_number() const {
+        Number value;
+        TRY(cv_bus_message_read(message, bus_signature_of<Number>(), &value));
+        constexpr const char *format = std::is_signed_v<Number> ? "%li" : "%lu";
+        return take(TRY_NEW(format_text(format, static_cast<long>(value))).get());
+    }
+    int take_mode() const;
+    int take_time() const;
+    int take_signal() const;
+    int take_text(bool (*is_valid)(const char *value)) const; // an empty one takes the old value away
+
     template <typename Field>
     int take(const char *own,
              int (*set)(Unit *, const char *, Field *, cv_bus_message *, UnitWriteFlags, cv_bus_error *),

@@ -132,7 +132,7 @@ TEST_F(ExecutionSettings, Environment) {
               "EnvironmentFile=\nEnvironmentFile=-/a%%b c\nEnvironmentFile=/d\n");
     EXPECT_EQ(set("EnvironmentFiles", "a(sb)", 1, "d", 0), "Path d is not absolute.");
     EXPECT_EQ(set("SupplementaryGroups", "as", 2, "adm", "DOM\\some group"),
-              "SupplementaryGroups=\nSupplementaryGroups=adm\nSupplementaryGroups=DOM\\\\some\\ group\n");
+              "SupplementaryGroups=adm DOM\\\\some\\ group\n");
     EXPECT_EQ(set("ExecSearchPath", "as", 2, "/a", "/b"), "ExecSearchPath=\nExecSearchPath=/a:/b\n");
     EXPECT_EQ(set("StandardInputData", "ay", 3, 1, 2, 3), "StandardInputData=AQID\n");
 }
