@@ -115,6 +115,30 @@ TEST(NextManager, KeepsTheEnvironmentAndTheLimitOfStarts) {
 }
 
 // The service speaks while there is no manager, as a generator holds up the next one.
+// Otherwise they would go on for ever, beside those of the next start.
+TEST(NextManager, TakesOverProcessesWhoseUnitBecameAnotherName) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("a.service", "[Service]\nType=oneshot\nRemainAfterExit=yes\nExecStart=/bin/true\n");
+        machine.unit("b.service", "[Service]\nType=exec\nExecStart=/bin/sleep 1000\n");
+        machine.boot("a.service b.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            ASSERT_EQ(unlink("/etc/corvane/system/b.service"), 0);
+            ASSERT_EQ(symlink("a.service", "/etc/corvane/system/b.service"), 0);
+            call_manager("Reload", "");
+        });
+        EXPECT_TRUE(machine.logs("a.service: b.service is only a name of this unit now"));
+        const char *group = "/sys/fs/cgroup/system.slice/a.service";
+        machine.inside([&] {
+            EXPECT_NE(text_of_file(group + std::string("/cgroup.procs")), "");
+            EXPECT_NE(access("/sys/fs/cgroup/system.slice/b.service", F_OK), 0);
+            call_manager("StopUnit", "ss", "b.service", "replace");
+        });
+        EXPECT_TRUE(machine.logs("a.service: Deactivated successfully."));
+        machine.inside([&] { EXPECT_NE(access(group, F_OK), 0); });
+    });
+}
+
 TEST(NextManager, HearsWhatWasSaidBefore) {
     in_small_machine([](SmallMachine &machine) {
         const std::string folder = "/etc/corvane/system-generators", generator = folder + "/slow";

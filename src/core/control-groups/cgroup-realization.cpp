@@ -309,6 +309,18 @@ int unit_realize_cgroup(Unit *u) {
     return realize_now(u, manager_state(u->manager));
 }
 
+int unit_take_over_processes(Unit *u, const char *group) {
+    TRY(unit_realize_cgroup(u));
+    if (!u->cgroup_path || streq(u->cgroup_path, group))
+        return 0;
+    const int moved =
+        TRY(cg_migrate_recursive(MANAGER_HIERARCHY, group, MANAGER_HIERARCHY, u->cgroup_path, CGroupFlags{}));
+    if (moved > 0 && cg_all_unified() == 0)
+        update_legacy_hierarchies(u, u->cgroup_realized_mask, CGROUP_MASK_ALL);
+    (void) cg_trim_everywhere(u->manager->cgroup_supported, group, true);
+    return moved;
+}
+
 unsigned manager_dispatch_cgroup_realize_queue(Manager *m) {
     check(m);
     const ManagerState state = manager_state(m);

@@ -4,6 +4,7 @@
 
 CV_API_BEGIN
 int unit_realize_cgroup(Unit *u);
+int unit_take_over_processes(Unit *u, const char *group); // 1: there were any
 void unit_add_to_cgroup_realize_queue(Unit *u);
 void unit_remove_from_cgroup_realize_queue(Unit *u);
 void unit_add_family_to_cgroup_realize_queue(Unit *slice);

@@ -159,8 +159,8 @@ static int restore_units(Manager *m, FILE *serialization, FDSet *fds) {
     stamp(m, MANAGER_TIMESTAMP_UNITS_LOAD_FINISH);
     if (serialization) {
         const int r = manager_deserialize(m, serialization, fds);
-        if (r < 0)
-            return log_error_errno(r, "Deserialization failed: %m");
+        if (r < 0) // giving up would lose everything else, too
+            log_error_errno(r, "Deserialization failed, proceeding anyway: %m");
     }
     distribute_fds(m, fds);
 

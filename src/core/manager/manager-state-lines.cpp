@@ -406,35 +406,47 @@ static bool runs_already(const Unit *u) {
 // Which blocks a pass reads: a name may have become one more of another unit's, whose own state counts first.
 enum class Blocks { OfUnits, OfOtherNames };
 
-// A unit whose block can't be read keeps what was read so far; the others have blocks of their own.
-static int read_unit(Manager *m, const char *name, FILE *f, FDSet *fds, Blocks blocks, bool &ret_left) {
+// False: the block, or the rest of it, has to be passed over.
+static bool read_unit(Manager *m, const char *name, FILE *f, FDSet *fds, Blocks blocks, bool &ret_left) {
     Unit *u;
     int r = manager_load_unit(m, name, nullptr, nullptr, &u);
     if (r < 0)
         log_notice_errno(r, "Failed to load unit \"%s\", skipping deserialization: %m", name);
     else if (streq(name, u->id) != (blocks == Blocks::OfUnits))
         ret_left = true;
-    else if (runs_already(u))
+    else if (runs_already(u)) {
         log_unit_debug(u, "Dropping the former state of %s.", name);
-    else {
+        unit_deserialize_processes(u, name, f);
+    } else {
         u->inactive_exit_timestamp = u->inactive_enter_timestamp = {}; // of another that had ended
         r = unit_deserialize_state(u, f, fds);
-        if (r >= 0)
-            return 0;
-        log_notice_errno(r, "Failed to deserialize unit \"%s\", skipping: %m", name);
+        if (r < 0)
+            log_notice_errno(r, "Failed to deserialize unit \"%s\", skipping: %m", name);
+        return r >= 0;
     }
-    return r == -ENOMEM ? r : unit_deserialize_state_skip(f);
+    return false;
 }
 
+// 1: the next block begins, 0: it was the last one.
+static int pass_over_block(FILE *f, off_t start) {
+    if (start < 0 || fseeko(f, start, SEEK_SET) < 0)
+        return log_error_errno(errno, "Failed to seek to a block of the serialization: %m");
+    return unit_deserialize_state_skip(f);
+}
+
+// What can't be read, as when memory runs out, is lost to one unit only.
 static int read_blocks(Manager *m, FILE *f, FDSet *fds, Blocks blocks, bool &ret_left) {
     for (;;) {
+        const off_t start = ftello(f);
         OwnedString name;
         const int r = read_stripped_line(f, LONG_LINE_MAX, Out(name));
         if (r < 0)
-            return log_error_errno(r, "Failed to read serialization line: %m");
+            log_error_errno(r, "Failed to read serialization line: %m");
         if (r == 0)
             return 0;
-        TRY(read_unit(m, name.get(), f, fds, blocks, ret_left));
+        if ((r < 0 || !read_unit(m, name.get(), f, fds, blocks, ret_left)) &&
+            TRY(pass_over_block(f, start)) == 0)
+            return 0;
     }
 }
 
@@ -464,16 +476,27 @@ static void log_descriptors(const FDSet *fds) {
     }
 }
 
+static int read_manager(Manager *m, FILE *f, FDSet *fds) {
+    bool made_varlink_server = false;
+    OwnedString line;
+    while (TRY(deserialize_read_line(f, Out(line))) > 0) {
+        const int r = read_item(m, fds, line.get(), &made_varlink_server);
+        if (r < 0)
+            log_notice_errno(r, "Failed to deserialize the manager's \"%.*s\", ignoring: %m",
+                             static_cast<int>(strcspn(line.get(), "=")), line.get());
+    }
+    return 0;
+}
+
 int manager_deserialize(Manager *m, FILE *f, FDSet *fds) {
     check(m);
     check(f);
     log_descriptors(fds);
     log_debug("Deserializing state...");
     const ManagerReloading reloading(manager_reloading_start(m));
-    bool made_varlink_server = false;
-    OwnedString line;
-    while (TRY(deserialize_read_line(f, Out(line))) > 0)
-        TRY(read_item(m, fds, line.get(), &made_varlink_server));
+    const off_t start = ftello(f);
+    if (read_manager(m, f, fds) < 0)
+        TRY(pass_over_block(f, start));
     return read_units(m, f, fds);
 }
 

@@ -437,16 +437,35 @@ int unit_deserialize_state(Unit *u, FILE *f, FDSet *fds) {
     return 0;
 }
 
-int unit_deserialize_state_skip(FILE *f) {
-    for (bool in_job = false;;) { // its block ends with an empty line of its own
+void unit_deserialize_processes(Unit *u, const char *former, FILE *f) {
+    for (;;) {
         OwnedString line;
-        const int r = read_stripped_line(f, LONG_LINE_MAX, Out(line));
+        if (deserialize_read_line(f, Out(line)) <= 0)
+            return;
+        const char *group = startswith(line.get(), "cgroup=");
+        if (!group)
+            continue;
+        const int r = unit_take_over_processes(u, group);
         if (r < 0)
-            return log_error_errno(r, "Failed to read serialization line: %m");
-        if (r == 0)
-            return 0;
-        if (!*line.get() && !in_job)
-            return 1;
-        in_job = *line.get() && (in_job || streq(line.get(), "job"));
+            log_unit_warning_errno(u, r, "Failed to take over the processes of %s, which go on alone: %m",
+                                   former);
+        else if (r > 0)
+            log_unit_notice(u, "%s is only a name of this unit now, and its processes will end with it.",
+                            former);
+        return;
     }
+}
+
+// This works without memory, which may be why the unit wasn't read.
+int unit_deserialize_state_skip(FILE *f) {
+    char piece[256];
+    for (bool begins = true, in_job = false;
+         fgets(piece, sizeof piece, f);) { // a job ends with such a line, too
+        if (begins && *piece == '\n' && !in_job)
+            return 1;
+        if (begins)
+            in_job = *piece != '\n' && (in_job || streq(piece, "job\n"));
+        begins = strchr(piece, '\n');
+    }
+    return ferror(f) ? log_error_errno(errno, "Failed to read serialization line: %m") : 0;
 }

@@ -10,6 +10,7 @@
 #include "shared/net/address-text.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
 
 #include <gmock/gmock.h>
@@ -126,6 +127,31 @@ TEST_F(ManagerStateOf, LinesThatAManagerKept) {
     EXPECT_THAT(errors_of([&] { read("\nnonsense\nstate=active\n\nb.target\nstate=active\n\n"); }),
                 HasSubstr("Failed to load unit \"nonsense\""));
     EXPECT_EQ(as<Target>(load("b.target"))->deserialized_state, TARGET_ACTIVE);
+}
+
+TEST_F(ManagerStateOf, AllOtherUnitsWhenMemoryRunsOutForOne) {
+    std::string text = "current-job-id=5\nenv=A=1\nsubscribed=somebody\n\n";
+    for (const char *name : {"a", "b", "c"})
+        text += name + std::string(".target\nstate=active\nref=") + std::string(300, 'r') +
+                "\njob\njob-id=" + std::to_string(*name) + "\njob-type=start\nsubscribed=somebody\n\n\n";
+    log_set_max_level(LOG_CRIT);
+    for (FailingAllocation nth; nth.again();) {
+        const OwnedFDSet fds(fdset_new());
+        FILE *f = fmemopen(text.data(), text.size(), "r");
+        if (f && fds) {
+            EXPECT_EQ(manager_deserialize(m, f, fds.get()), 0);
+            long restored = 0;
+            for (const char *name : {"a.target", "b.target", "c.target"})
+                if (Unit *u = manager_get_unit(m, name))
+                    restored += as<Target>(u)->deserialized_state == TARGET_ACTIVE;
+            EXPECT_GE(restored, 2);
+        }
+        if (f)
+            fclose(f);
+        if (!nth.failed())
+            break;
+        manager_clear_jobs_and_units(m);
+    }
 }
 
 TEST(ManagerReload, KeepsWhatRuns) {
