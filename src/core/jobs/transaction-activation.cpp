@@ -178,7 +178,13 @@ static bool runs_before(const Job *a, const Job *b, UnitDependencyAtom order, Re
     return restarts == RestartsAre::Starts && deciding->type == JOB_RESTART ? r > 0 : r < 0;
 }
 
-// Follows the jobs in the order in which they will run. -EAGAIN: a job went, and the order changed.
+// Others may be done by the time that a restart has become a start, unless they have to wait for it.
+static bool counts(const Job *installed, RestartsAre restarts) {
+    return restarts == RestartsAre::Stops || installed->state == JOB_WAITING ||
+           installed->type == JOB_RESTART;
+}
+
+// Follows the jobs in the order in which they will run. -EAGAIN: the order has changed.
 static int verify_order(Transaction *tr, Job *start, uint32_t generation, RestartsAre restarts,
                         OwnedBlock<Place> &path, cv_bus_error *e) {
     size_t depth = 0;
@@ -200,7 +206,7 @@ static int verify_order(Transaction *tr, Job *start, uint32_t generation, Restar
         if (const Unit *other = *at.other) {
             ++at.other;
             auto *j = hashmap_get<Job>(tr->jobs, other);
-            if (!j && restarts == RestartsAre::Stops) // others may be done by then
+            if (!j && other->job && counts(other->job, restarts))
                 j = other->job;
             next = j && runs_before(from, j, at.order, restarts) ? j : nullptr;
         } else if (at.order == UNIT_ATOM_BEFORE) {
@@ -212,9 +218,8 @@ static int verify_order(Transaction *tr, Job *start, uint32_t generation, Restar
     }
 }
 
-static int verify_whole_order(Transaction *tr, uint32_t &generation, cv_bus_error *e) {
+static int verify_whole_order(Transaction *tr, uint32_t &generation, bool restarts, cv_bus_error *e) {
     OwnedBlock<Place> path;
-    bool restarts = false;
     generation++;
     for (Job *head : values<Job>(tr->jobs)) {
         TRY(verify_order(tr, head, generation, RestartsAre::Stops, path, e));
@@ -401,8 +406,11 @@ static int apply(Transaction *tr, Manager *m, JobMode mode, Set *affected_jobs) 
 }
 
 int transaction_activate(Transaction *tr, Manager *m, JobMode mode, Set *affected_jobs, cv_bus_error *e) {
-    for (Job *j : values<Job>(m->jobs))
+    bool restarts = false;
+    for (Job *j : values<Job>(m->jobs)) {
         j->walk_generation = 0;
+        restarts = restarts || j->type == JOB_RESTART;
+    }
     mark_what_matters(tr->anchor_job);
 
     const auto collect_garbage = [&] {
@@ -418,7 +426,7 @@ int transaction_activate(Transaction *tr, Manager *m, JobMode mode, Set *affecte
     int r;
     do {
         collect_garbage();
-        r = verify_whole_order(tr, generation, e);
+        r = verify_whole_order(tr, generation, restarts, e);
     } while (r == -EAGAIN);
     if (r < 0) {
         log_warning("Requested transaction contains an unfixable cyclic ordering dependency: %s",

@@ -109,6 +109,33 @@ TEST_F(JobsByHand, ACycleOfNeededJobsIsRefused) {
     }
 }
 
+// Each would wait for the other's job until somebody cancels one.
+TEST_F(RefusedRequest, MayNotMakeACycleWithTheJobOfAnother) {
+    link(a, UNIT_AFTER, b);
+    link(b, UNIT_AFTER, a);
+    Job of_b = {.manager = m, .unit = b, .installed = true};
+    b->job = &of_b;
+    d->job = &there;
+    ASSERT_EQ(hashmap_ensure_put(&m->jobs, nullptr, &of_b, &of_b), 1);
+    struct Case {
+        JobType installed;
+        JobState state;
+        JobType requested;
+        const char *refusal;
+    };
+    for (const Case &t : {Case{JOB_START, JOB_WAITING, JOB_RESTART, "OrderIsCyclic"},
+                          Case{JOB_RESTART, JOB_RUNNING, JOB_START, "OrderIsCyclic"},
+                          Case{JOB_START, JOB_RUNNING, JOB_RESTART, "IsDestructive"}}) { // that one ends
+        of_b.type = t.installed;
+        of_b.state = t.state;
+        tr.reset(transaction_new(false));
+        job(d, JOB_START, job(a, t.requested));
+        cv_bus_error_free(&error);
+        EXPECT_EQ(transaction_activate(tr.get(), m, JOB_REPLACE, nullptr, &error), -EDEADLK);
+        EXPECT_STREQ(error.name, (std::string("org.freedesktop.corvane1.Transaction") + t.refusal).c_str());
+    }
+}
+
 TEST_F(JobsByHand, AStopSpreadsOverItsDependencies) {
     for (Unit *u : {a, b, c})
         set_active(u);
