@@ -212,6 +212,24 @@ TEST(UnitKinds, ACycleDoesntKeepTheMachineFromStarting) {
     });
 }
 
+// Nothing that runs may keep a broken machine from its rescue, nor miss its own end.
+TEST(UnitKinds, UnitsOfACycleStopAllTheSame) {
+    in_small_machine([](SmallMachine &machine) {
+        for (const char *other : {"a", "b"})
+            machine.unit(*other == 'a' ? "b.service" : "a.service",
+                         std::string("[Unit]\nAfter=") + other + ".service\n" + waits +
+                             "ExecStop=/bin/sh -c 'echo down >> /srv/stops'\n");
+        machine.unit("rescue.target", "[Unit]\nAllowIsolate=yes\nDefaultDependencies=no\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] { call_manager("StartUnit", "ss", "b.service", "replace"); });
+        EXPECT_TRUE(machine.logs("b.service: Changed dead -> running"));
+        machine.inside([] { call_manager("StartUnit", "ss", "rescue.target", "isolate"); });
+        EXPECT_TRUE(machine.writes("stops", "down\ndown\n"));
+        EXPECT_TRUE(machine.logs("rescue.target/start finished, result=done"));
+    });
+}
+
 TEST(UnitKinds, ReloadsAndRestartsSpread) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("a.service",

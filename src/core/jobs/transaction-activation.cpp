@@ -130,6 +130,18 @@ static LogContext *push_unit_fields(const Cycle &cycle) {
     return log_context_new_strv_consume(fields);
 }
 
+// All units can stop, only not each before the others.
+static bool let_stops_overlap(const Cycle &cycle) {
+    for (const Job *k = cycle.last; k; k = cycle.before(k))
+        if (k->type != JOB_STOP || k->installed)
+            return false;
+    Job *j = cycle.closed_at;
+    j->ignore_order = true;
+    log_struct(LOG_WARNING,
+               LOG_MESSAGE("%s: Stopping regardless of the order to break the ordering cycle", j->unit->id));
+    return true;
+}
+
 static int break_cycle(Transaction *tr, const Cycle &cycle, cv_bus_error *e) {
     const Job *j = cycle.closed_at;
     const LogFields units(push_unit_fields(cycle));
@@ -142,6 +154,8 @@ static int break_cycle(Transaction *tr, const Cycle &cycle, cv_bus_error *e) {
         if (!dispensable && head && !unit_matters(head))
             dispensable = k;
     }
+    if (let_stops_overlap(cycle))
+        return -EAGAIN;
     if (!dispensable) {
         log_struct(LOG_ERR, LOG_MESSAGE("%s: Unable to break cycle starting with %s/%s", j->unit->id,
                                         j->unit->id, type_name(j)));
