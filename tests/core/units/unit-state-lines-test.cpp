@@ -3,6 +3,7 @@
 
 #include "core/bus/bus-connections.h"
 #include "core/control-groups/socket-programs.h"
+#include "core/manager/generators.h"
 #include "core/units/unit-dump.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
@@ -20,7 +21,10 @@ struct UnitStateLines : JobsByHand {
             u->ref_gid = UID_NONE;
         }
     }
-    ~UnitStateLines() override { hashmap_free(m->units_by_invocation_id); }
+    ~UnitStateLines() override {
+        manager_free_unit_name_maps(m);
+        hashmap_free(m->units_by_invocation_id);
+    }
     static constexpr uint32_t UID_NONE = UINT32_MAX;
 
     static int read(Unit *u, const std::string &lines) {
