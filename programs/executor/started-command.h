@@ -77,14 +77,15 @@ constexpr bool is_refusal(int result) {
 // A step that the command does without where it is refused: false then.
 #define WISH(level, status, step, what)                                                                      \
     ({                                                                                                       \
-        const int step_result = (step);                                                                      \
-        if (is_refusal(step_result))                                                                         \
-            log_full_errno(level, step_result,                                                               \
+        const int wish_result = (step);                                                                      \
+        if (is_refusal(wish_result))                                                                         \
+            log_full_errno(level, wish_result,                                                               \
                            "This machine gives the command no %s, starting it without: %m", what);           \
-        else                                                                                                 \
-            NEED(status, step_result, "Failed to set up the command's %s: %m", what);                        \
-        step_result >= 0;                                                                                    \
+        else if (wish_result < 0)                                                                            \
+            give_up(status, wish_result, "Failed to set up the command's %s: %m", what);                     \
+        wish_result >= 0;                                                                                    \
     })
+
 #define NEED_MEMORY(object)                                                                                  \
     ({                                                                                                       \
         auto made = (object);                                                                                \

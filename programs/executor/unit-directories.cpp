@@ -42,7 +42,6 @@ OwnedString directory_for_unit(const StartedCommand &c, int type, const char *it
 
 // Two commands that start together do all of this at once: what one of them doesn't find any more, the other
 // has moved, and what one is about to make may be there.
-
 namespace {
 
 // Both places of a directory, of which one holds the data.
