@@ -11,6 +11,7 @@
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
+#include "basic/text/word-split.h"
 #include "basic/time/time-values.h"
 #include "core/manager/news-order.h"
 #include "core/manager/process-units.h"
@@ -220,7 +221,7 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
     if (r < 0)
         return log_error_errno(r, "Failed to receive notification message: %m");
     OwnedStrings lines;
-    if (!next.fault && strv_split_newlines_full(Out(lines), next.text, ExtractFlags{}) < 0)
+    if (!next.fault && strv_split_newlines_full(Out(lines), next.text, EXTRACT_RETAIN_ESCAPE) < 0)
         next.fault = "Out of memory.";
 
     const strv_view tags = const_cast<strv_view>(lines.get());

@@ -3,6 +3,7 @@
 #include "basic/terminal/terminal-output.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/word-split.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/boot-loader/boot-entries.h"
@@ -48,7 +49,7 @@ static int print_options(strv options) {
         return 0;
     const OwnedString joined = strv_join(options, " ");
     OwnedStrings lines;
-    if (!joined || strv_split_newlines_full(InOut(lines), joined.get(), {}) < 0)
+    if (!joined || strv_split_newlines_full(InOut(lines), joined.get(), EXTRACT_RETAIN_ESCAPE) < 0)
         return log_oom();
     const OwnedString text = strv_join(lines.get(), "\n" INDENT);
     if (!text)

@@ -123,9 +123,9 @@ TEST_F(ProcessChannels, EveryUnitOfAProcessHearsItOnce) {
     more[1] = &a.meta; // twice, and c not at all
     ASSERT_GE(hashmap_ensure_put(&m->watch_pids, &pidref_hash_ops, &self, &a.meta), 0);
     ASSERT_GE(hashmap_ensure_put(&m->watch_pids_more, &pidref_hash_ops, &self, more), 0);
-    EXPECT_EQ(notify("STATUS=fine"), "");
-    EXPECT_STREQ(a.status_text, "fine");
-    EXPECT_STREQ(b.status_text, "fine");
+    EXPECT_EQ(notify("X=C:\\\nSTATUS=Serving D:\\"), ""); // no escapes
+    EXPECT_STREQ(a.status_text, "Serving D:\\");
+    EXPECT_STREQ(b.status_text, "Serving D:\\");
     EXPECT_EQ(c.status_text, nullptr);
 }
 
