@@ -115,6 +115,23 @@ TEST(NextManager, KeepsTheEnvironmentAndTheLimitOfStarts) {
 }
 
 // The service speaks while there is no manager, as a generator holds up the next one.
+TEST(NextManager, CanBeCalledAgainOnceThereIsRoomForItsSocket) {
+    in_small_machine([](SmallMachine &machine) {
+        static constexpr char place[] = "/run/corvane/private";
+        machine.boot("");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            ASSERT_EQ(unlink(place), 0);
+            ASSERT_EQ(mkdir(place, 0755), 0);
+        });
+        machine.send(SIGTERM);
+        EXPECT_TRUE(machine.logs("Failed to bind private socket"));
+        machine.inside([] { ASSERT_EQ(rmdir(place), 0); });
+        machine.send(SIGHUP);
+        machine.inside([] { call_manager("GetDefaultTarget", ""); });
+    });
+}
+
 // Otherwise they would go on for ever, beside those of the next start.
 TEST(NextManager, TakesOverProcessesWhoseUnitBecameAnotherName) {
     in_small_machine([](SmallMachine &machine) {

@@ -536,6 +536,7 @@ static void load_anew(Manager *m, FILE *f, FDSet *fds) {
     (void) manager_setup_notify(m);
     (void) manager_setup_cgroups_agent(m);
     (void) manager_setup_user_lookup_fd(m);
+    (void) bus_init_private(m); // there may have been no room in /run before
     manager_coldplug(m);
     manager_vacuum(m);
     m->deserialized_subscribed = strv_free(m->deserialized_subscribed); // the connections stayed

@@ -59,6 +59,7 @@ static void on_ctrl_alt_del(Manager *m) {
 }
 
 static void reconnect_bus(Manager *m) {
+    (void) bus_init_private(m);
     if (!manager_dbus_is_running(m, false))
         return manager_start_special(m, "dbus.service", JOB_REPLACE);
     log_info("Trying to reconnect to bus...");
