@@ -178,7 +178,9 @@ struct Manager {
     cv_event_source *cgroups_agent_event_source;
     int user_lookup_fds[2];
     cv_event_source *user_lookup_event_source;
-    cv_event_source *time_change_event_source, *timezone_change_event_source, *memory_pressure_event_source;
+    cv_event_source *time_change_event_source, *timezone_change_event_source;
+    cv_event_source *memory_pressure_event_source;
+    usec_t memory_pressure_threshold; // of that source, which keeps it
     cv_event_source *jobs_in_progress_event_source;
     unsigned jobs_in_progress_iteration;
     int idle_pipe[4];

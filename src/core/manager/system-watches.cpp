@@ -117,6 +117,10 @@ void manager_setup_timezone_change(Manager *m) {
 
 int manager_setup_memory_pressure_event_source(Manager *m) {
     check(m);
+    const usec_t threshold = m->defaults.memory_pressure_threshold_usec;
+    if (m->memory_pressure_event_source && m->memory_pressure_threshold == threshold)
+        return 0;
+    m->memory_pressure_threshold = threshold;
     m->memory_pressure_event_source = cv_event_source_disable_unref(m->memory_pressure_event_source);
     int r = cv_event_add_memory_pressure(m->event, &m->memory_pressure_event_source, nullptr, nullptr);
     if (r < 0) {
@@ -125,7 +129,6 @@ int manager_setup_memory_pressure_event_source(Manager *m) {
                        "Failed to establish memory pressure event source, ignoring: %m");
         return 0;
     }
-    const usec_t threshold = m->defaults.memory_pressure_threshold_usec;
     if (threshold == USEC_INFINITY)
         return 0;
     r = cv_event_source_set_memory_pressure_period(m->memory_pressure_event_source, threshold,
