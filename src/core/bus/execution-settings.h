@@ -3,7 +3,8 @@
 // is another.
 #include "core/bus/transient-setting.h"
 
-int set_process_surroundings(const TransientSetting &set, ExecContext *c); // variables, streams, credentials
-int set_process_logging(const TransientSetting &set, ExecContext *c);
+int set_process_surroundings(const TransientSetting &set,
+                             const ExecContext *c); // variables, streams, credentials
+int set_process_logging(const TransientSetting &set);
 int set_sandbox_paths(const TransientSetting &set, ExecContext *c); // directories, mounts and images
 int set_sandbox_filters(const TransientSetting &set, ExecContext *c);

@@ -20,6 +20,17 @@ int TransientSetting::take_line(const char *key, const char *value, UnitWriteFla
     return 1;
 }
 
+int TransientSetting::take_words(strv_view words, UnitWriteFlags escape, const char *mark) const {
+    OwnedString line = TRY_NEW(copy_text(strv_is_empty(words) ? "" : mark));
+    const char *separator = "";
+    for (const char *text : each_string(words)) {
+        const OwnedString word(TRY_NEW(setting_word(text)));
+        TRY_NEW(strextend(InOut(line), separator, word.get()));
+        separator = " ";
+    }
+    return take(line.get(), escape);
+}
+
 // ---- Kinds of values ----
 
 int TransientSetting::take_flag() const {

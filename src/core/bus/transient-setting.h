@@ -73,6 +73,8 @@ public:
     int take(const char *value, UnitWriteFlags escape = {}) const { return take_line(name, value, escape); }
     int take_line(const char *key, const char *value, UnitWriteFlags escape = {}) const;
 
+    int take_words(strv_view words, UnitWriteFlags escape = {}, const char *mark = "") const; // none: a reset
+
     // Values of one kind, with the names of the settings that have it.
     int flag(auto... own) const { return is(own...) ? take_flag() : 0; }
     template <typename Number> int number(auto... own) const {

@@ -56,7 +56,7 @@ CONFIG_PARSER(config_parse_set_credential) {
         return log_oom();
     if (r < 0)
         return ignore_setting(r, "Failed to extract credential name, ignoring: %s=", lvalue);
-    if (r == 0 || is_empty(value)) // what is there may be the secret
+    if (r == 0 || !value) // what is there may be the secret
         return ignore_setting(0, "Invalid syntax, ignoring: %s=", lvalue);
     if (expand_credential_name(static_cast<const Unit *>(userdata), unit, filename, line, name.get(), id) ==
         0)

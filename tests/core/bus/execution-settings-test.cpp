@@ -120,16 +120,14 @@ TEST_F(ExecutionSettings, Texts) {
 TEST_F(ExecutionSettings, Environment) {
     EXPECT_EQ(set("Environment", "as", 2, "A=1 %n", "B=\n\"x\""),
               "Environment=\"A=1 %%n\" \"B=\\n\\\"x\\\"\"\n");
-    EXPECT_EQ(set("Environment", "as", 1, "A=2"), "Environment=\"A=2\"\n");
+    EXPECT_EQ(set("Environment", "as", 1, "A=2"), "Environment=A=2\n");
     EXPECT_EQ(set("Environment", "as", 1, "A"), "Invalid environment block.");
-    EXPECT_EQ(set("UnsetEnvironment", "as", 2, "A", "B=2"), "UnsetEnvironment=\"A\" \"B=2\"\n");
-    EXPECT_EQ(set("PassEnvironment", "as", 1, "PATH"), "PassEnvironment=\"PATH\"\n");
+    EXPECT_EQ(set("UnsetEnvironment", "as", 2, "A", "B=2"), "UnsetEnvironment=A B=2\n");
+    EXPECT_EQ(set("PassEnvironment", "as", 1, "PATH"), "PassEnvironment=PATH\n");
     EXPECT_EQ(set("PassEnvironment", "as", 1, "A=1"), "Invalid PassEnvironment= block.");
     EXPECT_EQ(set("Environment", "as", 0), "Environment=\n");
-    EXPECT_EQ(set("EnvironmentFiles", "a(sb)", 1, "/a%b c", 1),
-              "EnvironmentFile=\nEnvironmentFile=-/a%%b c\n");
-    EXPECT_EQ(set("EnvironmentFiles", "a(sb)", 1, "/d", 0),
-              "EnvironmentFile=\nEnvironmentFile=-/a%%b c\nEnvironmentFile=/d\n");
+    EXPECT_EQ(set("EnvironmentFiles", "a(sb)", 1, "/a%b c", 1), "EnvironmentFile=-/a%%b c\n");
+    EXPECT_EQ(set("EnvironmentFiles", "a(sb)", 1, "/d", 0), "EnvironmentFile=/d\n");
     EXPECT_EQ(set("EnvironmentFiles", "a(sb)", 1, "d", 0), "Path d is not absolute.");
     EXPECT_EQ(set("SupplementaryGroups", "as", 2, "adm", "DOM\\some group"),
               "SupplementaryGroups=adm DOM\\\\some\\ group\n");
@@ -160,6 +158,8 @@ TEST_F(ExecutionSettings, MuchInputData) {
 TEST_F(ExecutionSettings, Credentials) {
     EXPECT_EQ(set("SetCredential", "a(say)", 1, "id", 4, 'a', 0, '\\', ' '),
               "SetCredential=id:a\\000\\\\\\x20\n");
+    EXPECT_EQ(set("SetCredential", "a(say)", 1, "empty", 0), "SetCredential=empty:\n");
+    EXPECT_TRUE(hashmap_contains(settings().set_credentials, "empty"));
     EXPECT_EQ(set("SetCredentialEncrypted", "a(say)", 1, "id", 2, 1, 2), "SetCredentialEncrypted=id:AQI=\n");
     EXPECT_EQ(set("SetCredential", "a(say)", 1, "a/b", 0), "Credential ID is invalid: a/b");
     EXPECT_EQ(set("SetCredential", "a(say)", 0), "SetCredential=\n");

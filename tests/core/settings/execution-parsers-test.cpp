@@ -160,6 +160,8 @@ TEST_F(ExecutionParsers, Credentials) {
     EXPECT_EQ(hashmap_size(c.set_credentials), 1u);
     EXPECT_TRUE(set->encrypted);
     EXPECT_EQ(std::string(static_cast<char *>(set->data), set->size), "xyz");
+    EXPECT_EQ(s("SetCredential=foo:"), "");
+    EXPECT_EQ(set->size, 0u);
     EXPECT_THAT(s("SetCredential=secret"), AllOf(HasSubstr("Invalid syntax, ignoring: SetCredential="),
                                                  testing::Not(HasSubstr("secret"))));
     EXPECT_THAT(s("SetCredential=foo:secret\\q"),
