@@ -6,5 +6,5 @@
 int set_process_surroundings(const TransientSetting &set,
                              const ExecContext *c); // variables, streams, credentials
 int set_process_logging(const TransientSetting &set);
-int set_sandbox_paths(const TransientSetting &set, ExecContext *c); // directories, mounts and images
+int set_sandbox_paths(const TransientSetting &set); // directories, mounts and images
 int set_sandbox_filters(const TransientSetting &set, ExecContext *c);

@@ -424,11 +424,10 @@ int bus_read_mount_options(cv_bus_message *message, cv_bus_error *error, MountOp
     while (TRY(add_mount_options(message, error, InOut(added), InOut(added_text), separator)) > 0)
         ;
     TRY(cv_bus_message_exit_container(message));
-    if (!added)
-        return 0;
-    if (text)
+    if (text && added)
         TRY_NEW(strextend_with_separator(text, separator, added_text.get()));
-    while (MountOptions *item = added.get()) {
+    while (list && added) {
+        MountOptions *const item = added.get();
         list_remove<&MountOptions::mount_options>(*InOut(added), item);
         list_append<&MountOptions::mount_options>(*list, item);
     }

@@ -55,7 +55,7 @@ int bus_set_transient_usec_internal(Unit *u, const char *name, usec_t *field, bo
 int bus_set_transient_std_fd(Unit *u, const char *name, int *fd, bool *is_set, cv_bus_message *message,
                              UnitWriteFlags flags, cv_bus_error *error);
 
-// Appends "root:ro,noatime" and the like to the text, too, where one is given.
+// Extends the list and the text, which gets "root:ro,noatime" and the like. Each may be absent.
 int bus_read_mount_options(cv_bus_message *message, cv_bus_error *error, MountOptions **list, char **text,
                            const char *separator);
 

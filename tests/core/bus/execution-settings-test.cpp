@@ -131,7 +131,7 @@ TEST_F(ExecutionSettings, Environment) {
     EXPECT_EQ(set("EnvironmentFiles", "a(sb)", 1, "d", 0), "Path d is not absolute.");
     EXPECT_EQ(set("SupplementaryGroups", "as", 2, "adm", "DOM\\some group"),
               "SupplementaryGroups=adm DOM\\\\some\\ group\n");
-    EXPECT_EQ(set("ExecSearchPath", "as", 2, "/a", "/b"), "ExecSearchPath=\nExecSearchPath=/a:/b\n");
+    EXPECT_EQ(set("ExecSearchPath", "as", 2, "/a", "/b"), "ExecSearchPath=/a:/b\n");
     EXPECT_EQ(set("StandardInputData", "ay", 3, 1, 2, 3), "StandardInputData=AQID\n");
 }
 
@@ -192,12 +192,12 @@ TEST_F(ExecutionSettings, LogFieldsAndPatterns) {
 
 TEST_F(ExecutionSettings, PathsAndDirectories) {
     EXPECT_EQ(set("ReadOnlyPaths", "as", 2, "-+/a//b", "/c \"d\""),
-              "ReadOnlyPaths=\"-+/a/b\" \"/c \\\"d\\\"\"\n");
-    EXPECT_EQ(set("InaccessibleDirectories", "as", 1, "/x"), "InaccessibleDirectories=\"/x\"\n");
+              "ReadOnlyPaths=-+/a//b \"/c \\\"d\\\"\"\n");
+    EXPECT_EQ(set("InaccessibleDirectories", "as", 1, "/x"), "InaccessibleDirectories=/x\n");
     EXPECT_EQ(set("InaccessiblePaths", "as", 1, "/a/../x"), "Invalid InaccessiblePaths");
     EXPECT_EQ(set("ReadOnlyPaths", "as", 0), "ReadOnlyPaths=\n");
 
-    EXPECT_EQ(set("StateDirectory", "as", 2, "a", "b:c d"), "StateDirectory=\"a\" \"b\\:c\\x20d\"\n");
+    EXPECT_EQ(set("StateDirectory", "as", 2, "a", "b:c d"), "StateDirectory=a b\\:c\\x20d\n");
     EXPECT_EQ(set("StateDirectory", "as", 1, "private/x"),
               "StateDirectory= path can't be 'private': private/x");
     EXPECT_EQ(set("StateDirectory", "as", 1, "/x"), "StateDirectory= path is absolute: /x");

@@ -138,7 +138,7 @@ TEST_F(TypedSettings, Processes) {
                     "RootImageOptions=ro usr:noexec",
                     "MountImages=/img.raw:/mnt:root:ro,nodev:usr:noexec",
                     "ExtensionImages=-/ext.raw",
-                    "StateDirectory=bar:baz foo",
+                    "StateDirectory=foo bar:baz",
                     "RuntimeDirectoryMode=0700",
                 });
 }
