@@ -142,6 +142,7 @@ struct cv_bus {
     cv_event *event;
     cv_event *exit_event; // the loop that was attached until the connection broke
     int64_t event_priority;
+    usec_t rests_until; // memory was short
     cv_event_source *input_io_event_source, *output_io_event_source, *time_event_source, *quit_event_source,
         *inotify_event_source;
 };

@@ -3,8 +3,11 @@
 
 #include <poll.h>
 
+constexpr usec_t REST = 100 * USEC_PER_MSEC;
+
 static int arm_sources(cv_bus *bus) {
-    const int events = TRY(cv_bus_get_events(bus));
+    const bool rests = bus->rests_until > now(CLOCK_MONOTONIC);
+    const int events = rests ? 0 : TRY(cv_bus_get_events(bus));
     if (bus->output_io_event_source) {
         TRY(cv_event_source_set_io_events(bus->input_io_event_source,
                                           static_cast<uint32_t>(events & POLLIN)));
@@ -13,8 +16,8 @@ static int arm_sources(cv_bus *bus) {
     } else
         TRY(cv_event_source_set_io_events(bus->input_io_event_source, static_cast<uint32_t>(events)));
 
-    usec_t until;
-    const bool timed = TRY(cv_bus_get_timeout(bus, &until)) > 0;
+    usec_t until = bus->rests_until;
+    const bool timed = rests || TRY(cv_bus_get_timeout(bus, &until)) > 0;
     if (timed)
         TRY(cv_event_source_set_time(bus->time_event_source, until));
     return cv_event_source_set_enabled(bus->time_event_source, timed ? CV_EVENT_ONESHOT : CV_EVENT_OFF);
@@ -33,7 +36,9 @@ static int prepare_callback(cv_event_source *, void *userdata) {
 static int process_step(cv_bus *bus) {
     const Owned<cv_bus, cv_bus_unref> keep(cv_bus_ref(bus)); // a handler may drop the last reference
     const int r = cv_bus_process(bus, nullptr);
-    if (r < 0) {
+    if (r == -ENOMEM) // others may free some until the next try
+        bus->rests_until = now(CLOCK_MONOTONIC) + REST;
+    else if (r < 0) {
         log_debug_errno(r, "Processing of bus failed, closing down: %m");
         bus_enter_closing(bus);
     }

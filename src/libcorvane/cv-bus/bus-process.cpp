@@ -227,22 +227,23 @@ int bus_handle_again(cv_bus_message *call) {
 
 // ---- Steps ----
 
-// The socket holds little. When it was full, the broker has more, and somebody's call may be behind that.
-static bool more_comes(cv_bus *bus) {
-    constexpr size_t FULL = 16 << 10; // of small messages
-    constexpr usec_t MOMENT = 500;
-    return bus->received >= FULL && fd_wait_for_event(bus->input_fd, POLLIN, MOMENT) > 0;
-}
-
-// Sorts what has come: all of it, and for as long as the broker couldn't send what it goes on to send.
+// Sorts what has come. The socket holds little: when it was full while others had their turn, the broker has
+// more, and somebody's call may be behind that. It gets as much time to send it as it had to wait.
 static int take_turn(cv_bus *bus, OwnedMessage *ret) {
-    const usec_t begin = now(CLOCK_MONOTONIC), end = begin + READING_TURN, away = begin - bus->sorted_until;
+    constexpr size_t FULL = 16 << 10; // of small messages
+    const usec_t begin = now(CLOCK_MONOTONIC), end = begin + READING_TURN, away = begin - bus->sorted_until,
+                 patience = !bus->turns           ? 0
+                            : away < READING_TURN ? begin + away
+                                                  : end;
     int read_any = 0;
     bus->received = 0;
-    do
-        while (TRY(bus_socket_read_message(bus)) > 0 && now(CLOCK_MONOTONIC) < end)
+    for (usec_t present = begin; present < end; present = now(CLOCK_MONOTONIC)) {
+        if (TRY(bus_socket_read_message(bus)) > 0)
             read_any = 1;
-    while (now(CLOCK_MONOTONIC) < (away < READING_TURN ? begin + away : end) && more_comes(bus));
+        else if (bus->received < FULL || present >= patience ||
+                 fd_wait_for_event(bus->input_fd, POLLIN, patience - present) <= 0)
+            break;
+    }
     bus->sorted_until = now(CLOCK_MONOTONIC);
     cv_bus_message *m = bus->rqueue.size > 0 ? bus->rqueue.take(0) : bus_take_turn(bus);
     if (!m)

@@ -37,6 +37,7 @@ struct BusSender {
     char *name;
     BusUser *user;
     cv_bus_creds *creds; // NULL until the broker has answered
+    unsigned n_asked;
 };
 
 static void drop_user(BusUser *user) {
@@ -192,6 +193,8 @@ static void join_user(cv_bus *bus, BusSender *sender) {
     free(calls.messages);
 }
 
+static int ask_who(cv_bus *bus, BusSender *sender);
+
 static int on_sender_known(cv_bus_message *reply, void *userdata, cv_bus_error *) {
     auto *sender = static_cast<BusSender *>(userdata);
     cv_bus *bus = reply->bus;
@@ -202,7 +205,10 @@ static int on_sender_known(cv_bus_message *reply, void *userdata, cv_bus_error *
         join_user(bus, sender);
         return 1;
     }
-    // He has gone, or the broker didn't answer in time.
+    // Where somebody floods it, the broker has no room for some answers.
+    if (IN_SET(r, -ETIMEDOUT, -ENOBUFS) && ask_who(bus, sender) >= 0)
+        return 1;
+    // He has gone, or the broker doesn't answer.
     for (BusQueue &calls = sender->user->calls; calls.size > 0;) {
         cv_bus_message *m = calls.take(0);
         if (m->header->type == CV_BUS_MESSAGE_METHOD_CALL)
@@ -211,6 +217,18 @@ static int on_sender_known(cv_bus_message *reply, void *userdata, cv_bus_error *
     }
     forget_sender(bus, sender);
     return 1;
+}
+
+static int ask_who(cv_bus *bus, BusSender *sender) {
+    constexpr unsigned QUESTIONS_MAX = 10;
+    constexpr usec_t PATIENCE = 2 * USEC_PER_SEC;
+    if (sender->n_asked++ >= QUESTIONS_MAX)
+        return -ETIMEDOUT;
+    OwnedMessage question;
+    TRY(cv_bus_message_new_method_call(bus, Out(question), BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
+                                       "GetConnectionCredentials"));
+    TRY(cv_bus_message_append(question.get(), "s", sender->name));
+    return cv_bus_call_async(bus, nullptr, question.get(), on_sender_known, sender, PATIENCE);
 }
 
 // Those that have nothing here any more, the oldest first. Who has moves to the end.
@@ -231,10 +249,9 @@ static int ask_for_sender(cv_bus *bus, const char *name, BusSender **ret) {
     OwnedBlock<BusSender> sender(TRY_NEW(allocate_zeroed<BusSender>()));
     TRY(hashmap_ensure_put(&bus->senders, &string_hash_ops, copy.get(), sender.get()));
     *user = {.n_ref = 1, .uid = UID_INVALID};
-    *sender = {.n_ref = 1, .name = copy.release(), .user = user.release(), .creds = nullptr};
+    *sender = {.n_ref = 1, .name = copy.release(), .user = user.release(), .creds = nullptr, .n_asked = 0};
     *ret = sender.release();
-    const int r = cv_bus_call_method_async(bus, nullptr, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
-                                           "GetConnectionCredentials", on_sender_known, *ret, "s", name);
+    const int r = ask_who(bus, *ret);
     if (r < 0)
         forget_sender(bus, *ret);
     return r;

@@ -165,7 +165,7 @@ int unit_file_find_known_dropin_paths(char **lookup_path, Set *unit_path_cache, 
                                       const char *dir_suffix, const char *file_suffix, const char *name,
                                       const Set *names, char ***ret) {
     check(folder_names && dir_suffix && ret);
-    if (!*folder_names) {
+    if (unit_path_cache && !*folder_names) {
         OwnedSet known(TRY_NEW(set_new(&string_hash_ops)));
         for (const char *path : values<const char>(unit_path_cache))
             TRY(set_put(known.get(), last_path_component(path)));

@@ -363,6 +363,28 @@ TEST(BusSocket, TheLoopHearsThatNobodyAnswers) {
     EXPECT_EQ(bus->state, BUS_CLOSED);
 }
 
+TEST(BusSocket, RestsWhileMemoryIsShort) {
+    BusPair pair;
+    OwnedEvent loop;
+    ASSERT_EQ(cv_event_new(Out(loop)), 0);
+    ASSERT_EQ(cv_bus_attach_event(pair.server.get(), loop.get(), 0), 0);
+    OwnedMessage m;
+    ASSERT_EQ(cv_bus_message_new_method_call(pair.client.get(), Out(m), nullptr, "/", "a.b", "C"), 0);
+    ASSERT_EQ(cv_bus_message_seal(m.get(), 1000, 0), 0);
+    const std::string bytes = wire_form(m.get());
+    bool rested = false;
+    for (FailingAllocation nth; nth.again();) {
+        pair.server->rests_until = 0;
+        EXPECT_EQ(write(pair.client->output_fd, bytes.data(), bytes.size()),
+                  static_cast<ssize_t>(bytes.size()));
+        for (int i = 0; i < 4; ++i)
+            (void) cv_event_run(loop.get(), 0);
+        rested |= pair.server->rests_until > 0;
+        EXPECT_EQ(pair.server->state, BUS_RUNNING);
+    }
+    EXPECT_TRUE(rested);
+}
+
 TEST(BusSocket, WaitsForASocketThatAppears) {
     const ScratchFolder folder;
     folder.link("link", "later");

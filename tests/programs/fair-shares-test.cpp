@@ -1,0 +1,80 @@
+#include "basic/time/time-values.h"
+#include "tests/programs/manager-calls.h"
+#include "tests/support/isolated-case.h"
+#include "tests/support/private-bus.h"
+#include "tests/support/scratch-folder.h"
+
+#include <sys/prctl.h>
+
+static void become(uid_t uid) {
+    ASSERT_EQ(setresgid(uid, uid, uid), 0);
+    ASSERT_EQ(setresuid(uid, uid, uid), 0);
+}
+
+// Sends small and large calls as fast as they are passed on, for some seconds, and waits for no answer.
+static void knock_without_end() {
+    const OwnedBus bus = connect_to_broker();
+    const std::string small = "A=b", large = "A=" + std::string(1000000, 'x');
+    const usec_t end = now(CLOCK_MONOTONIC) + 10 * USEC_PER_SEC;
+    for (int i = 0; now(CLOCK_MONOTONIC) < end; i++) {
+        OwnedMessage call;
+        (void) cv_bus_message_new_method_call(bus.get(), Out(call), "org.freedesktop.corvane1",
+                                              "/org/freedesktop/corvane1", "org.freedesktop.corvane1.Manager",
+                                              "SetEnvironment");
+        (void) cv_bus_message_append(call.get(), "as", 1u, (i % 100 ? small : large).c_str());
+        (void) cv_bus_message_set_expect_reply(call.get(), false);
+        (void) cv_bus_send(bus.get(), call.get(), nullptr);
+        if (i % 20 == 0) // no faster than the broker, which would make everybody wait itself
+            (void) cv_bus_call_method(bus.get(), "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                      "org.freedesktop.DBus", "GetId", nullptr, nullptr, "");
+    }
+}
+
+// Several calls, as the machine may have other things to do during one.
+static usec_t average_of(const std::function<void()> &call) {
+    constexpr int CALLS = 5;
+    const usec_t begin = now(CLOCK_MONOTONIC);
+    for (int i = 0; i < CALLS; i++)
+        call();
+    return (now(CLOCK_MONOTONIC) - begin) / CALLS;
+}
+
+TEST(FairShares, OneUserKeepsNobodyElseWaiting) {
+    if (!PrivateBus().runs())
+        GTEST_SKIP() << "no message broker is installed";
+    in_small_machine([](SmallMachine &machine) {
+        add_broker(machine);
+        machine.boot("dbus.service");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([] {
+            // Else there are some messages for each call.
+            EXPECT_GE(cv_bus_set_property(connect_to_broker().get(), "org.freedesktop.corvane1",
+                                          "/org/freedesktop/LogControl1", "org.freedesktop.LogControl1",
+                                          "LogLevel", nullptr, "s", "info"),
+                      0);
+            if (fork() == 0) {
+                become(65534);
+                knock_without_end();
+                _exit(EXIT_SUCCESS);
+            }
+            usleep(500000);
+            run_in_child([] {
+                become(1);
+                const OwnedBus bus = connect_to_broker();
+                const auto ask = [&] {
+                    EXPECT_GE(cv_bus_call_method(bus.get(), "org.freedesktop.corvane1",
+                                                 "/org/freedesktop/corvane1",
+                                                 "org.freedesktop.corvane1.Manager", "GetDefaultTarget",
+                                                 nullptr, nullptr, ""),
+                              0);
+                };
+                EXPECT_LT(average_of(ask), USEC_PER_SEC);
+            });
+            EXPECT_LT(average_of([] { call_manager("GetDefaultTarget", ""); }), 300 * USEC_PER_MSEC);
+#ifndef __SANITIZE_ADDRESS__ // which needs much itself
+            const std::string status = text_of_file("/proc/1/status");
+            EXPECT_LT(std::stoul(status.substr(status.find("VmHWM:") + 6)), 100000u);
+#endif
+        });
+    });
+}
