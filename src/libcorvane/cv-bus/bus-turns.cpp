@@ -220,15 +220,15 @@ static int on_sender_known(cv_bus_message *reply, void *userdata, cv_bus_error *
 }
 
 static int ask_who(cv_bus *bus, BusSender *sender) {
-    constexpr unsigned QUESTIONS_MAX = 10;
-    constexpr usec_t PATIENCE = 2 * USEC_PER_SEC;
-    if (sender->n_asked++ >= QUESTIONS_MAX)
+    constexpr unsigned QUESTIONS_MAX = 4;
+    if (sender->n_asked >= QUESTIONS_MAX)
         return -ETIMEDOUT;
+    const usec_t patience = 2 * USEC_PER_SEC << sender->n_asked++; // an answer may also be late
     OwnedMessage question;
     TRY(cv_bus_message_new_method_call(bus, Out(question), BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
                                        "GetConnectionCredentials"));
     TRY(cv_bus_message_append(question.get(), "s", sender->name));
-    return cv_bus_call_async(bus, nullptr, question.get(), on_sender_known, sender, PATIENCE);
+    return cv_bus_call_async(bus, nullptr, question.get(), on_sender_known, sender, patience);
 }
 
 // Those that have nothing here any more, the oldest first. Who has moves to the end.
