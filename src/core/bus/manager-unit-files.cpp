@@ -5,6 +5,7 @@
 #include "core/bus/manager-methods.h"
 #include "core/bus/manager-signals.h"
 #include "core/bus/object-tree.h"
+#include "core/units/unit-file-facts.h"
 #include "shared/install/unit-presets.h"
 
 #define INVALID_ARGS BUS_ERROR_INVALID_ARGS
@@ -96,8 +97,10 @@ static int run_install(Manager *m, cv_bus_message *message, bool tells_info, cv_
                        auto operation) {
     InstallChanges changes;
     const int r = operation(&changes.items, &changes.n);
-    if (changes.n > 0)
+    if (changes.n > 0) {
         m->unit_file_state_outdated = true;
+        manager_forget_unit_files(m);
+    }
     if (r < 0)
         return install_error(error, r, changes);
     return reply_changes(m, message,

@@ -22,6 +22,7 @@
 #include "core/manager/signal-handling.h"
 #include "core/manager/system-watches.h"
 #include "core/manager/unit-defaults.h"
+#include "core/units/unit-file-facts.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-path/known-paths.h"
@@ -339,6 +340,7 @@ Manager *manager_free(Manager *m) {
         strv_free(texts);
     hashmap_free(m->cgroup_unit);
     manager_free_unit_name_maps(m);
+    manager_forget_unit_files(m);
     unit_defaults_done(&m->defaults);
 
     check(hashmap_isempty(m->units_requiring_mounts_for));

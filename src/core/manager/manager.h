@@ -18,6 +18,7 @@ struct cv_device_monitor;
 struct FirewallContext;
 struct libmnt_monitor;
 struct Manager;
+struct UnitFileSnapshot;
 struct Varlink;
 struct VarlinkServer;
 
@@ -145,6 +146,7 @@ struct Manager {
     Set *unit_path_cache, *unit_folder_names; // the latter points into the former
     uint64_t unit_cache_timestamp_hash;
     bool unit_file_state_outdated;
+    UnitFileSnapshot *unit_files; // as the first unit that asked for its file's state found them
 
     Queue<&Unit::load_queue> load_queue;
     Queue<&Unit::dbus_queue> dbus_unit_queue;

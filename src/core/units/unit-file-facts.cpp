@@ -6,13 +6,20 @@
 
 #include <fcntl.h>
 
+static int look_up_state(const Unit *u, UnitFileState *ret) {
+    Manager *m = u->manager;
+    if (!m->unit_files)
+        TRY(unit_file_snapshot_new(m->runtime_scope, &m->unit_files));
+    return unit_file_snapshot_get_state(m->unit_files, u->id, ret);
+}
+
 UnitFileState unit_get_unit_file_state(Unit *u) {
-    if (u->unit_file_state >= 0 || !u->fragment_path)
-        return u->unit_file_state;
-    if (unit_file_get_state(u->manager->runtime_scope, nullptr, u->id, &u->unit_file_state) < 0)
+    if (u->unit_file_state < 0 && u->fragment_path && look_up_state(u, &u->unit_file_state) < 0)
         u->unit_file_state = UNIT_FILE_BAD;
     return u->unit_file_state;
 }
+
+void manager_forget_unit_files(Manager *m) { m->unit_files = unit_file_snapshot_free(m->unit_files); }
 
 static int query_preset(const Unit *u) {
     OwnedString name; // that of the file: an alias has no rules of its own

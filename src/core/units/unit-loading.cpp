@@ -16,6 +16,7 @@
 #include "core/units/activation-details.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-dependencies.h"
+#include "core/units/unit-file-facts.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-starting.h"
 #include "core/units/unit-states.h"
@@ -70,6 +71,7 @@ int unit_load(Unit *u) {
     if (u->load_state != UNIT_STUB)
         return 0;
 
+    manager_forget_unit_files(u->manager); // this one's may be new
     const int r = load(u);
     if (r >= 0) {
         unit_add_to_dbus_queue(unit_follow_merge(u));

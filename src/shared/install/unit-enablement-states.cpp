@@ -162,6 +162,30 @@ int unit_file_get_state(RuntimeScope scope, const char *root_dir, const char *na
     return unit_file_lookup_state(scope, &paths, name, ret);
 }
 
+struct UnitFileSnapshot {
+    RuntimeScope scope;
+    OwnedLookupPaths paths = {};
+    SearchPathContents contents = {};
+};
+
+int unit_file_snapshot_new(RuntimeScope scope, UnitFileSnapshot **ret) {
+    void *block = TRY_NEW(malloc(sizeof(UnitFileSnapshot)));
+    Owned<UnitFileSnapshot, unit_file_snapshot_free> files(new (block) UnitFileSnapshot{scope});
+    TRY(lookup_paths_init(&files->paths, scope, LookupPathsFlags{}, nullptr));
+    TRY(files->contents.read(&files->paths));
+    *ret = files.release();
+    return 0;
+}
+
+UnitFileSnapshot *unit_file_snapshot_free(UnitFileSnapshot *files) { return destroy_object(files); }
+
+int unit_file_snapshot_get_state(const UnitFileSnapshot *files, const char *name, UnitFileState *ret) {
+    check(files && name && ret);
+    return unit_name_is_valid(name, UNIT_NAME_ANY)
+               ? look_up_state(files->scope, &files->paths, &files->contents, name, ret)
+               : -EINVAL;
+}
+
 int unit_file_exists(RuntimeScope scope, const LookupPaths *paths, const char *name) {
     check(paths && name);
     if (!unit_name_is_valid(name, UNIT_NAME_ANY))

@@ -72,6 +72,8 @@ struct UnitFileList {
     UnitFileState state;
 };
 
+struct UnitFileSnapshot;
+
 CV_API_BEGIN
 // Returns the type, so that an error is noted and returned in one step.
 int install_changes_add(InstallChange **changes, size_t *n_changes, int type, const char *path,
@@ -82,6 +84,10 @@ void install_changes_dump(int r, const char *verb, const InstallChange *changes,
                           bool quiet);
 
 int unit_file_get_state(RuntimeScope scope, const char *root_dir, const char *name, UnitFileState *ret);
+// The states of many units from one look at all directories, as they were then.
+int unit_file_snapshot_new(RuntimeScope scope, UnitFileSnapshot **ret);
+UnitFileSnapshot *unit_file_snapshot_free(UnitFileSnapshot *files);
+int unit_file_snapshot_get_state(const UnitFileSnapshot *files, const char *name, UnitFileState *ret);
 int unit_file_lookup_state(RuntimeScope scope, const LookupPaths *paths, const char *name,
                            UnitFileState *ret);
 int unit_file_exists(RuntimeScope scope, const LookupPaths *paths, const char *name); // 1 or 0

@@ -1,5 +1,6 @@
 #include "core/units/unit-file-facts.h"
 
+#include "tests/core/support/test-manager.h"
 #include "tests/core/units/units-by-name.h"
 #include "tests/support/isolated-case.h"
 
@@ -35,4 +36,11 @@ TEST_F(UnitFileFacts, AreLookedUpOnce) {
         folder_unit->fragment_path = strdup("/etc/folder/");
         EXPECT_EQ(unit_get_unit_file_preset(folder_unit), -EISDIR);
     });
+}
+
+TEST(UnitFileFactsOfAll, KnowFilesThatCameAfterTheFirstQuestion) {
+    ManagerInFolder in;
+    for (const char *name : {"a.target", "b.target"})
+        EXPECT_EQ(unit_get_unit_file_state(in.load(name, "[Unit]\nDescription=A\n")), UNIT_FILE_STATIC)
+            << name;
 }
