@@ -130,20 +130,29 @@ CGroupMask unit_get_delegate_mask(Unit *u) {
 
 CGroupMask unit_get_members_mask(Unit *u) {
     check(u);
-    if (u->cgroup_members_mask_valid)
+    if (u->cgroup_members_mask_valid || u->type != UNIT_SLICE)
         return u->cgroup_members_mask;
-    u->cgroup_members_mask = {};
-    if (u->type == UNIT_SLICE)
-        for (Unit *member : units_over(u, UNIT_ATOM_SLICE_OF))
-            u->cgroup_members_mask |= unit_get_own_mask(member) | unit_get_members_mask(member);
+    CGroupMask mask = {};
+    for (Unit *member : units_over(u, UNIT_ATOM_SLICE_OF)) {
+        mask |= unit_get_own_mask(member) | unit_get_members_mask(member);
+        if (mask && mask == u->cgroup_members_mask) // most of thousands are alike
+            break;
+    }
     u->cgroup_members_mask_valid = true;
-    return u->cgroup_members_mask;
+    return u->cgroup_members_mask = mask;
 }
 
+// Until somebody asks, the slices' masks hold whatever any member may need.
 void unit_invalidate_cgroup_members_masks(Unit *u) {
-    for (check(u); u; u = UNIT_GET_SLICE(u)) {
+    check(u);
+    if (u->type == UNIT_SLICE) // its lists of addresses hold for all of them
+        u->cgroup_members_mask |= unit_get_own_mask(u) & CGROUP_MASK_BPF_FIREWALL;
+    for (Unit *slice; u; u = slice) {
         u->cgroup_members_mask_valid = false;
         u->cgroup_members_changed = true;
+        slice = UNIT_GET_SLICE(u);
+        if (slice)
+            slice->cgroup_members_mask |= unit_get_own_mask(u) | u->cgroup_members_mask;
     }
 }
 

@@ -1,9 +1,9 @@
 #include "core/control-groups/cgroup-settings.h"
 
 #include "basic/system/system-facts.h"
-#include "core/manager/manager.h"
-
-#include <gtest/gtest.h>
+#include "core/control-groups/cgroup-paths.h"
+#include "core/units/unit-queues.h"
+#include "tests/core/support/test-manager.h"
 
 TEST(DevicePermissions, AreAnyOrderOfLetters) {
     for (const auto &[text, bits] : std::initializer_list<std::pair<const char *, int>>{
@@ -49,4 +49,23 @@ TEST(TasksMax, IsANumberOrAShare) {
     EXPECT_EQ(cgroup_tasks_max_resolve(&share), system_tasks_max() / 5);
     EXPECT_EQ(cgroup_tasks_max_resolve(&number), 7u);
     EXPECT_FALSE(cgroup_tasks_max_isset(&CGROUP_TASKS_MAX_UNSET));
+}
+
+struct MembersOfASlice : TestManager {
+    Unit *add(const std::string &name, const std::string &setting) {
+        return load(name,
+                    "[Service]\nExecStart=/bin/true\nSlice=a.slice\nMemoryAccounting=no\n" + setting + "\n");
+    }
+    unsigned needs() { return unit_get_members_mask(manager_get_unit(m, "a.slice")) & (CPU | MEMORY | IO); }
+    enum : unsigned { CPU = CGROUP_MASK_CPU, MEMORY = CGROUP_MASK_MEMORY, IO = CGROUP_MASK_IO };
+};
+
+TEST_F(MembersOfASlice, DecideWhichControllersItOffers) {
+    add("cpu.service", "CPUWeight=50");
+    EXPECT_EQ(needs(), CPU);
+    Unit *memory = add("memory.service", "MemoryMax=1G");
+    add("io.service", "IOWeight=5");
+    EXPECT_EQ(needs(), CPU | MEMORY | IO);
+    unit_free(memory);
+    EXPECT_EQ(needs(), CPU | IO);
 }
