@@ -209,72 +209,33 @@ static int check_program_path(const TransientSetting &setting, const char *path)
                : setting.refuse("%s= expects a normalized absolute path.", setting.name);
 }
 
-static int warn_of_missing_filters(const Unit *u) {
-    constexpr int SEVERAL_FILTERS = 2;
-    if (TRY(bpf_firewall_supported()) == SEVERAL_FILTERS)
+static int set_filters(const TransientSetting &setting) {
+    if (!setting.is("IPIngressFilterPath", "IPEgressFilterPath"))
         return 0;
-    static bool warned;
-    log_full(warned ? LOG_DEBUG : LOG_WARNING,
-             "Transient unit %s configures an IP firewall with BPF, but the local system does not support "
-             "BPF/cgroup firewalling with multiple filters.\nStarting this unit will fail! (This warning is "
-             "only shown for the first started transient unit using IP firewalling.)",
-             u->id);
-    warned = true;
-    return 0;
-}
-
-static int set_filters(const TransientSetting &setting, const char *own, char **&paths) {
-    if (!setting.is(own))
-        return 0;
-    OwnedStrings added;
-    TRY(cv_bus_message_read_strv(setting.message, Out(added)));
-    for (const char *path : each_string(added))
+    OwnedStrings paths;
+    TRY(cv_bus_message_read_strv(setting.message, Out(paths)));
+    for (const char *path : each_string(paths)) {
         TRY(check_program_path(setting, path));
-    if (!setting.applies())
-        return 1;
-    if (strv_is_empty(added.get()))
-        paths = strv_free(paths);
-    else
-        TRY(strv_extend_strv(&paths, added.get(), true));
-    SettingLines lines(setting, own);
-    for (const char *path : each_string(paths))
-        TRY(lines.add(path));
-    TRY(lines.write());
-    if (paths)
-        TRY(warn_of_missing_filters(setting.unit));
-    return 1;
+        TRY(setting.take(path, UNIT_ESCAPE_SPECIFIERS));
+    }
+    return strv_is_empty(paths.get()) ? setting.take("") : 1;
 }
 
-static int set_programs(const TransientSetting &setting, CGroupContext *c) {
+static int set_programs(const TransientSetting &setting) {
     if (!setting.is("BPFProgram"))
         return 0;
     TRY(cv_bus_message_enter_container(setting.message, 'a', "(ss)"));
     bool any = false;
-    const char *type_name, *path;
-    while (TRY(cv_bus_message_read(setting.message, "(ss)", &type_name, &path)) > 0) {
+    const char *type, *path;
+    while (TRY(cv_bus_message_read(setting.message, "(ss)", &type, &path)) > 0) {
         any = true;
-        const int type = bpf_cgroup_attach_type_from_string(type_name);
-        if (type < 0)
-            return setting.refuse("%s expects a valid BPF attach type, got '%s'.", setting.name, type_name);
+        if (bpf_cgroup_attach_type_from_string(type) < 0)
+            return setting.refuse("%s expects a valid BPF attach type, got '%s'.", setting.name, type);
         TRY(check_program_path(setting, path));
-        if (setting.applies())
-            TRY(cgroup_context_add_bpf_foreign_program(c, static_cast<uint32_t>(type), path));
+        TRY(setting.take(TRY_NEW(strjoin(type, ":", path)).get(), UNIT_ESCAPE_SPECIFIERS));
     }
     TRY(cv_bus_message_exit_container(setting.message));
-    if (!setting.applies())
-        return 1;
-    while (!any && c->bpf_foreign_programs)
-        cgroup_context_remove_bpf_foreign_program(c, c->bpf_foreign_programs);
-    SettingLines lines(setting, setting.name);
-    for (const CGroupBPFForeignProgram *p :
-         each_in_list<&CGroupBPFForeignProgram::programs>(c->bpf_foreign_programs))
-        TRY(lines.add(bpf_cgroup_attach_type_to_string(p->attach_type), ":", p->bpffs_path));
-    TRY(lines.write());
-    if (c->bpf_foreign_programs && TRY(cg_all_unified()) == 0)
-        log_debug("Transient unit %s configures a BPF program pinned to BPF filesystem, but the local "
-                  "system does not support that.\nStarting this unit will fail!",
-                  setting.unit->id);
-    return 1;
+    return any ? 1 : setting.take("");
 }
 
 // ---- The whole ----
@@ -294,8 +255,6 @@ int set_network_access(const TransientSetting &set, CGroupContext *c) {
                  ?: set_firewall_sets(set, c));
 }
 
-int set_network_programs(const TransientSetting &set, CGroupContext *c) {
-    return applied(set, set_filters(set, "IPIngressFilterPath", c->ip_ingress_filter_paths)
-                            ?: set_filters(set, "IPEgressFilterPath", c->ip_egress_filter_paths)
-                            ?: set_programs(set, c));
+int set_network_programs(const TransientSetting &set) {
+    return applied(set, set_filters(set) ?: set_programs(set));
 }

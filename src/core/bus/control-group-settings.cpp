@@ -18,14 +18,14 @@ static int notify(const TransientSetting &setting, int result, auto invalidate) 
 }
 template <CGroupMask stale> static void invalidate(Unit *u) { unit_invalidate_cgroup(u, stale); }
 
-static int set_accounting(const TransientSetting &set, CGroupContext *c) {
-    return notify(set, set.flag("CPUAccounting", c->cpu_accounting),
+static int set_accounting(const TransientSetting &set) {
+    return notify(set, set.flag("CPUAccounting"),
                   [](Unit *u) { unit_invalidate_cgroup(u, get_cpu_accounting_mask()); })
-        ?: notify(set, set.flag("IOAccounting", c->io_accounting), invalidate<CGROUP_MASK_IO>)
-        ?: notify(set, set.flag("BlockIOAccounting", c->blockio_accounting), invalidate<CGROUP_MASK_BLKIO>)
-        ?: notify(set, set.flag("MemoryAccounting", c->memory_accounting), invalidate<CGROUP_MASK_MEMORY>)
-        ?: notify(set, set.flag("TasksAccounting", c->tasks_accounting), invalidate<CGROUP_MASK_PIDS>)
-        ?: notify(set, set.flag("IPAccounting", c->ip_accounting), unit_invalidate_cgroup_bpf);
+        ?: notify(set, set.flag("IOAccounting"), invalidate<CGROUP_MASK_IO>)
+        ?: notify(set, set.flag("BlockIOAccounting"), invalidate<CGROUP_MASK_BLKIO>)
+        ?: notify(set, set.flag("MemoryAccounting"), invalidate<CGROUP_MASK_MEMORY>)
+        ?: notify(set, set.flag("TasksAccounting"), invalidate<CGROUP_MASK_PIDS>)
+        ?: notify(set, set.flag("IPAccounting"), unit_invalidate_cgroup_bpf);
 }
 
 // ---- Weights and memory ----
@@ -33,81 +33,69 @@ static int set_accounting(const TransientSetting &set, CGroupContext *c) {
 // A number within bounds, or UINT64_MAX for none.
 struct NumberSetting {
     const char *name;
-    uint64_t CGroupContext::*field;
     CGroupMask stale; // the controllers that have to learn the new value
     uint64_t lowest, highest;
     const char *unset, *zero = "0"; // what stands for these two in the unit's file
     bool has_scale = false;         // it can be given as a share of all memory, too
-    void (*mark_set)(CGroupContext *c) = nullptr;
 };
 
-#define MARKS(field) [](CGroupContext *c) { c->field##_set = true; }
-#define MEMORY(name, field, lowest, has_scale, mark)                                                         \
-    { name, &CGroupContext::field, CGROUP_MASK_MEMORY, lowest, UINT64_MAX, "infinity", "0", has_scale, mark }
-#define CPU_WEIGHT(name, field)                                                                              \
-    { name, &CGroupContext::field, CGROUP_MASK_CPU, CGROUP_WEIGHT_IDLE, CGROUP_WEIGHT_MAX, "", "idle" }
-#define WEIGHT(name, field, controller, kind)                                                                \
-    { name, &CGroupContext::field, CGROUP_MASK_##controller, CGROUP_##kind##_MIN, CGROUP_##kind##_MAX, "" }
+#define MEMORY(name, lowest, has_scale)                                                                      \
+    { name, CGROUP_MASK_MEMORY, lowest, UINT64_MAX, "infinity", "0", has_scale }
+#define CPU_WEIGHT(name)                                                                                     \
+    { name, CGROUP_MASK_CPU, CGROUP_WEIGHT_IDLE, CGROUP_WEIGHT_MAX, "", "idle" }
+#define WEIGHT(name, controller, kind)                                                                       \
+    { name, CGROUP_MASK_##controller, CGROUP_##kind##_MIN, CGROUP_##kind##_MAX, "" }
 static constexpr NumberSetting numbers[] = {
-    CPU_WEIGHT("CPUWeight", cpu_weight),
-    CPU_WEIGHT("StartupCPUWeight", startup_cpu_weight),
-    WEIGHT("CPUShares", cpu_shares, CPU, CPU_SHARES),
-    WEIGHT("StartupCPUShares", startup_cpu_shares, CPU, CPU_SHARES),
-    WEIGHT("IOWeight", io_weight, IO, WEIGHT),
-    WEIGHT("StartupIOWeight", startup_io_weight, IO, WEIGHT),
-    WEIGHT("BlockIOWeight", blockio_weight, BLKIO, BLKIO_WEIGHT),
-    WEIGHT("StartupBlockIOWeight", startup_blockio_weight, BLKIO, BLKIO_WEIGHT),
+    CPU_WEIGHT("CPUWeight"),
+    CPU_WEIGHT("StartupCPUWeight"),
+    WEIGHT("CPUShares", CPU, CPU_SHARES),
+    WEIGHT("StartupCPUShares", CPU, CPU_SHARES),
+    WEIGHT("IOWeight", IO, WEIGHT),
+    WEIGHT("StartupIOWeight", IO, WEIGHT),
+    WEIGHT("BlockIOWeight", BLKIO, BLKIO_WEIGHT),
+    WEIGHT("StartupBlockIOWeight", BLKIO, BLKIO_WEIGHT),
 
-    MEMORY("MemoryMin", memory_min, 0, true, MARKS(memory_min)),
-    MEMORY("MemoryLow", memory_low, 0, true, MARKS(memory_low)),
-    MEMORY("StartupMemoryLow", startup_memory_low, 0, false, MARKS(startup_memory_low)),
-    MEMORY("DefaultMemoryMin", default_memory_min, 0, true, MARKS(default_memory_min)),
-    MEMORY("DefaultMemoryLow", default_memory_low, 0, true, MARKS(default_memory_low)),
-    MEMORY("DefaultStartupMemoryLow", default_startup_memory_low, 0, false,
-           MARKS(default_startup_memory_low)),
-    MEMORY("MemoryHigh", memory_high, 1, true, nullptr),
-    MEMORY("StartupMemoryHigh", startup_memory_high, 1, false, MARKS(startup_memory_high)),
-    MEMORY("MemoryMax", memory_max, 1, true, nullptr),
-    MEMORY("StartupMemoryMax", startup_memory_max, 1, false, MARKS(startup_memory_max)),
-    MEMORY("MemoryLimit", memory_limit, 1, true, nullptr),
-    MEMORY("MemorySwapMax", memory_swap_max, 0, true, nullptr),
-    MEMORY("StartupMemorySwapMax", startup_memory_swap_max, 0, false, MARKS(startup_memory_swap_max)),
-    MEMORY("MemoryZSwapMax", memory_zswap_max, 0, true, nullptr),
-    MEMORY("StartupMemoryZSwapMax", startup_memory_zswap_max, 0, false, MARKS(startup_memory_zswap_max)),
+    MEMORY("MemoryMin", 0, true),
+    MEMORY("MemoryLow", 0, true),
+    MEMORY("StartupMemoryLow", 0, false),
+    MEMORY("DefaultMemoryMin", 0, true),
+    MEMORY("DefaultMemoryLow", 0, true),
+    MEMORY("DefaultStartupMemoryLow", 0, false),
+    MEMORY("MemoryHigh", 1, true),
+    MEMORY("StartupMemoryHigh", 1, false),
+    MEMORY("MemoryMax", 1, true),
+    MEMORY("StartupMemoryMax", 1, false),
+    MEMORY("MemoryLimit", 1, true),
+    MEMORY("MemorySwapMax", 0, true),
+    MEMORY("StartupMemorySwapMax", 0, false),
+    MEMORY("MemoryZSwapMax", 0, true),
+    MEMORY("StartupMemoryZSwapMax", 0, false),
+
+    {"TasksMax", CGROUP_MASK_PIDS, 1, UINT64_MAX, "infinity"},
 };
 
 static int refuse_range(const TransientSetting &setting) {
     return setting.refuse("Value specified in %s is out of range", setting.name);
 }
 
-// The key also names the drop-in, so that the share of a resource and its amount replace each other there.
-static void write_limit(const TransientSetting &setting, const char *key, const char *value) {
-    (void) unit_write_settingf(setting.unit, setting.flags, key, "%s=%s", key, value);
-}
-
-static void store_number(const TransientSetting &setting, CGroupContext *c, const NumberSetting &number,
-                         uint64_t value) {
-    c->*number.field = value;
-    if (number.mark_set)
-        number.mark_set(c);
-    unit_invalidate_cgroup(setting.unit, number.stale);
-    if (startswith(number.name, "Default")) // holds for all below
+static int take_number(const TransientSetting &setting, const NumberSetting &number, const char *value) {
+    TRY(setting.take_line(number.name, value));
+    if (setting.applies())
+        unit_invalidate_cgroup(setting.unit, number.stale);
+    if (setting.applies() && startswith(number.name, "Default")) // holds for all below
         unit_invalidate_cgroup_bpf(setting.unit);
+    return 1;
 }
 
-static int set_number(const TransientSetting &setting, CGroupContext *c, const NumberSetting &number) {
+static int set_number(const TransientSetting &setting, const NumberSetting &number) {
     uint64_t value;
     TRY(cv_bus_message_read(setting.message, "t", &value));
-    if (value != UINT64_MAX && (value < number.lowest || value > number.highest))
-        return refuse_range(setting);
-    if (setting.applies()) {
-        store_number(setting, c, number, value);
-        write_limit(setting, number.name,
-                    value == UINT64_MAX ? number.unset
-                    : value == 0        ? number.zero
-                                        : format_text("%lu", value).get());
-    }
-    return 1;
+    return value != UINT64_MAX && (value < number.lowest || value > number.highest)
+               ? refuse_range(setting)
+               : take_number(setting, number,
+                             value == UINT64_MAX ? number.unset
+                             : value == 0        ? number.zero
+                                                 : TRY_NEW(format_text("%lu", value)).get());
 }
 
 struct ShareText {
@@ -120,64 +108,40 @@ static ShareText share_text(uint32_t value) { // to hundredths of a percent
     return result;
 }
 
-static int set_share(const TransientSetting &setting, CGroupContext *c, const NumberSetting &number) {
+static int set_share(const TransientSetting &setting, const NumberSetting &number) {
     uint32_t share;
     TRY(cv_bus_message_read(setting.message, "u", &share));
     const uint64_t value = physical_memory_scale(share, UINT32_MAX);
     if (value < number.lowest || value == UINT64_MAX)
         return refuse_range(setting);
-    if (setting.applies()) {
-        store_number(setting, c, number, value);
-        const ShareText text = share_text(share);
-        const bool vanishes = value > 0 && streq(text.text, "0.00%");
-        write_limit(setting, number.name, vanishes ? format_text("%lu", value).get() : text.text);
-    }
-    return 1;
+    const ShareText text = share_text(share);
+    const bool vanishes = value > 0 && streq(text.text, "0.00%");
+    return take_number(setting, number, vanishes ? TRY_NEW(format_text("%lu", value)).get() : text.text);
 }
 
-static int set_any_number(const TransientSetting &setting, CGroupContext *c) {
+static int set_any_number(const TransientSetting &setting) {
     for (const NumberSetting &number : numbers)
         if (const char *rest = startswith(setting.name, number.name)) {
             if (!*rest)
-                return set_number(setting, c, number);
+                return set_number(setting, number);
             if (number.has_scale && streq(rest, "Scale"))
-                return set_share(setting, c, number);
+                return set_share(setting, number);
         }
     return 0;
 }
 
 // ---- Tasks and processors ----
 
-static void store_tasks_max(const TransientSetting &setting, CGroupContext *c, CGroupTasksMax limit,
-                            const char *text) {
-    c->tasks_max = limit;
-    unit_invalidate_cgroup(setting.unit, CGROUP_MASK_PIDS);
-    write_limit(setting, "TasksMax", text);
-}
-
-static int set_tasks_max(const TransientSetting &setting, CGroupContext *c) {
-    if (setting.is("TasksMax")) {
-        uint64_t limit;
-        TRY(cv_bus_message_read(setting.message, "t", &limit));
-        if (limit == 0)
-            return refuse_range(setting);
-        if (setting.applies())
-            store_tasks_max(setting, c, {limit, 0},
-                            limit == UINT64_MAX ? "infinity" : format_text("%lu", limit).get());
-        return 1;
-    }
+static int set_share_of_tasks(const TransientSetting &setting) {
     if (!setting.is("TasksMaxScale"))
         return 0;
     uint32_t share;
     TRY(cv_bus_message_read(setting.message, "u", &share));
     if (share == 0 || share == UINT32_MAX)
         return refuse_range(setting);
-    if (setting.applies()) {
-        const uint64_t permille = (uint64_t{share} * 1000 + UINT32_MAX - 1) / UINT32_MAX;
-        store_tasks_max(setting, c, {share, UINT32_MAX},
-                        format_text("%lu.%lu%%", permille / 10, permille % 10).get());
-    }
-    return 1;
+    const ShareText text = share_text(share);
+    return notify(setting, setting.take_line("TasksMax", streq(text.text, "0.00%") ? "0.01%" : text.text),
+                  invalidate<CGROUP_MASK_PIDS>);
 }
 
 // In hundredths of a percent, which is as fine as unit files have it, and never none at all.
@@ -191,23 +155,23 @@ static OwnedString quota_text(usec_t quota) {
     return format_text("%lu.%02lu%%", steps / 100, steps % 100);
 }
 
+static void invalidate_quota(Unit *u) {
+    u->cpu_period_clamp_warned = false;
+    unit_invalidate_cgroup(u, CGROUP_MASK_CPU);
+}
+
 static int set_quota(const TransientSetting &setting, CGroupContext *c) {
-    const bool is_period = setting.is("CPUQuotaPeriodUSec");
-    if (!is_period && !setting.is("CPUQuotaPerSecUSec"))
-        return 0;
+    if (!setting.is("CPUQuotaPerSecUSec"))
+        return notify(setting, setting.time("CPUQuotaPeriodUSec"), invalidate_quota);
     usec_t value;
     TRY(cv_bus_message_read(setting.message, "t", &value));
-    if (!is_period && value == 0)
+    if (value == 0)
         return setting.refuse("CPUQuotaPerSecUSec= value out of range");
-    if (!setting.applies())
-        return 1;
-    (is_period ? c->cpu_quota_period_usec : c->cpu_quota_per_sec_usec) = value;
-    setting.unit->cpu_period_clamp_warned = false;
-    unit_invalidate_cgroup(setting.unit, CGROUP_MASK_CPU);
-    if (is_period)
-        write_limit(setting, "CPUQuotaPeriodSec", value == USEC_INFINITY ? "" : timespan_text(value, 1).text);
-    else
-        write_limit(setting, "CPUQuota", quota_text(value).get());
+    if (setting.applies()) {
+        c->cpu_quota_per_sec_usec = value; // finer than its line
+        invalidate_quota(setting.unit);
+        setting.write_line("CPUQuota", quota_text(value).get());
+    }
     return 1;
 }
 
@@ -404,23 +368,20 @@ static bool tells_about_memory(const TransientSetting &setting) {
 
 static int set_managed_oom(const TransientSetting &setting, CGroupContext *c) {
     if (!tells_about_memory(setting))
-        return setting.word("ManagedOOMPreference", c->managed_oom_preference,
-                            managed_oom_preference_from_string);
+        return setting.word(managed_oom_preference_from_string, "ManagedOOMPreference");
     if (!UNIT_VTABLE(setting.unit)->can_set_managed_oom)
         return setting.refuse("Cannot set %s for this unit type", setting.name);
     if (setting.is("ManagedOOMMemoryPressureLimit")) {
         uint32_t limit;
         TRY(cv_bus_message_read(setting.message, "u", &limit));
         if (setting.applies()) {
-            c->managed_oom_memory_pressure_limit = limit;
+            c->managed_oom_memory_pressure_limit = limit; // finer than its line
             setting.write(share_text(limit).text);
         }
         if (c->managed_oom_memory_pressure != MANAGED_OOM_KILL)
             return 1;
     } else
-        TRY(setting.word("ManagedOOMSwap", c->managed_oom_swap, managed_oom_mode_from_string)
-                ?: setting.word("ManagedOOMMemoryPressure", c->managed_oom_memory_pressure,
-                                managed_oom_mode_from_string));
+        TRY(setting.word(managed_oom_mode_from_string, "ManagedOOMSwap", "ManagedOOMMemoryPressure"));
     if (setting.applies())
         (void) manager_varlink_send_managed_oom_update(setting.unit);
     return 1;
@@ -457,77 +418,48 @@ static int set_disabled_controllers(const TransientSetting &setting, CGroupConte
     return 1;
 }
 
-static int set_delegation(const TransientSetting &setting, CGroupContext *c) {
-    if (!setting.is("Delegate") && !setting.is("DelegateControllers") && !setting.is("DelegateSubgroup") &&
-        !setting.is("CoredumpReceive"))
+static int set_delegation(const TransientSetting &setting) {
+    if (!setting.is("Delegate", "DelegateControllers", "DelegateSubgroup", "CoredumpReceive"))
         return 0;
     if (!UNIT_VTABLE(setting.unit)->can_delegate)
         return setting.refuse("Delegation not available for unit type");
-
     if (setting.is("DelegateControllers")) {
         CGroupMask mask;
         TRY(read_controllers(setting, &mask));
-        if (!setting.applies())
-            return 1;
         OwnedString names;
         TRY(cg_mask_to_string(mask, Out(names)));
-        c->delegate = true;
-        c->delegate_controllers = mask ? c->delegate_controllers | mask : mask;
-        setting.write_line("Delegate", or_empty(names.get()));
-        return 1;
+        return setting.take_line("Delegate", or_empty(names.get()));
     }
     if (setting.is("DelegateSubgroup")) {
         const char *name;
         TRY(cv_bus_message_read(setting.message, "s", &name));
-        if (*name && (cg_needs_escape(name) || !is_setting_text(name)))
-            return setting.refuse("Invalid control group name: %s", name);
-        if (setting.applies()) {
-            TRY(free_and_strdup(&c->delegate_subgroup, null_if_empty(name)));
-            setting.write(name);
-        }
-        return 1;
+        return *name && (cg_needs_escape(name) || !is_setting_text(name))
+                   ? setting.refuse("Invalid control group name: %s", name)
+                   : setting.take(name);
     }
-    const int r =
-        setting.flag("CoredumpReceive", c->coredump_receive) ?: setting.flag("Delegate", c->delegate);
-    if (r > 0 && setting.applies() && setting.is("Delegate"))
-        c->delegate_controllers = c->delegate ? CGROUP_MASK_ALL : CGroupMask{};
-    return r;
+    return setting.flag("Delegate", "CoredumpReceive");
 }
 
-static int set_pressure_watch(const TransientSetting &setting, CGroupContext *c) {
-    if (setting.is("MemoryPressureThresholdUSec")) {
-        usec_t threshold;
-        TRY(cv_bus_message_read(setting.message, "t", &threshold));
-        if (setting.applies()) {
-            c->memory_pressure_threshold_usec = threshold;
-            setting.write_line("MemoryPressureThresholdSec", timespan_text(threshold, 1).text);
-        }
-        return 1;
-    }
+static int set_pressure_watch(const TransientSetting &setting) {
     if (!setting.is("MemoryPressureWatch"))
-        return 0;
+        return setting.time("MemoryPressureThresholdUSec");
     const char *name;
     TRY(cv_bus_message_read(setting.message, "s", &name));
     const CGroupPressureWatch watch = cgroup_pressure_watch_from_string(name);
-    if (watch < 0 && *name)
-        return setting.refuse("Invalid %s setting: %s", setting.name, name);
-    if (setting.applies()) {
-        c->memory_pressure_watch = watch;
-        setting.write(or_empty(cgroup_pressure_watch_to_string(watch)));
-    }
-    return 1;
+    return watch < 0 && *name ? setting.refuse_value(name)
+                              : setting.take(or_empty(cgroup_pressure_watch_to_string(watch)));
 }
 
 // ---- The whole ----
 
 static int set_at_any_time(const TransientSetting &set, CGroupContext *c) {
-    return set_accounting(set, c) ?: set_any_number(set, c) ?: set_tasks_max(set, c) ?: set_quota(set, c)
+    return set_accounting(set) ?: set_any_number(set) ?: set_share_of_tasks(set) ?: set_quota(set, c)
         ?: set_processors(set, "AllowedCPUs", c->allowed_cpus)
         ?: set_processors(set, "StartupAllowedCPUs", c->startup_allowed_cpus)
         ?: set_processors(set, "AllowedMemoryNodes", c->allowed_memory_nodes)
         ?: set_processors(set, "StartupAllowedMemoryNodes", c->startup_allowed_memory_nodes)
         ?: set_io_devices(set, c) ?: set_blockio_devices(set, c)
-        ?: notify(set, set.word("DevicePolicy", c->device_policy, cgroup_device_policy_from_string),
+        ?: notify(set, set.word(cgroup_device_policy_from_string, "DevicePolicy"),
                   invalidate<CGROUP_MASK_DEVICES>)
         ?: set_allowed_devices(set, c)
         ?: set_network_access(set, c) ?: set_managed_oom(set, c);
@@ -542,5 +474,5 @@ int bus_cgroup_set_property(Unit *u, CGroupContext *c, const char *name, cv_bus_
         return set_disabled_controllers(set, c);
     if (!u->transient || u->load_state != UNIT_STUB)
         return 0;
-    return set_delegation(set, c) ?: set_network_programs(set, c) ?: set_pressure_watch(set, c);
+    return set_delegation(set) ?: set_network_programs(set) ?: set_pressure_watch(set);
 }

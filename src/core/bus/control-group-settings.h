@@ -4,4 +4,4 @@
 #include "core/control-groups/cgroup-settings.h"
 
 int set_network_access(const TransientSetting &set, CGroupContext *c);
-int set_network_programs(const TransientSetting &set, CGroupContext *c); // only while the unit is made
+int set_network_programs(const TransientSetting &set); // only while the unit is made

@@ -5,6 +5,7 @@
 #include "basic/log/log-names.h"
 #include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
+#include "basic/system/kernel-names.h"
 #include "basic/system/resource-limits.h"
 #include "basic/text/text-escape.h"
 #include "basic/users/user-identity.h"
@@ -71,7 +72,8 @@ static int set_number(const TransientSetting &setting) {
     return 0;
 }
 
-// Also bits without a name stay, until the unit's file is read again.
+// ---- Masks, whose bits without a name stay until the unit's file is read again ----
+
 static int set_secure_bits(const TransientSetting &setting, ExecContext *c) {
     if (!setting.is("SecureBits"))
         return 0;
@@ -84,6 +86,20 @@ static int set_secure_bits(const TransientSetting &setting, ExecContext *c) {
     if (setting.applies()) {
         c->secure_bits = bits;
         setting.write(or_empty(names.get()));
+    }
+    return 1;
+}
+
+static int set_capabilities(const TransientSetting &setting, const char *own, uint64_t &field) {
+    if (!setting.is(own))
+        return 0;
+    uint64_t capabilities;
+    TRY(cv_bus_message_read(setting.message, "t", &capabilities));
+    OwnedString names;
+    TRY(capability_set_to_string(capabilities, Out(names)));
+    if (setting.applies()) {
+        field = capabilities;
+        setting.write(names.get());
     }
     return 1;
 }
@@ -224,8 +240,8 @@ static int set_identity(const TransientSetting &set, ExecContext *c) {
         ?: set.flag("DynamicUser", "SetLoginEnvironment", "NoNewPrivileges", "RemoveIPC")
         ?: set.word(exec_utmp_mode_from_string, "UtmpMode")
         ?: set.word(exec_keyring_mode_from_string, "KeyringMode")
-        ?: set.capabilities("CapabilityBoundingSet", c->capability_bounding_set)
-        ?: set.capabilities("AmbientCapabilities", c->capability_ambient_set) ?: set_label(set)
+        ?: set_capabilities(set, "CapabilityBoundingSet", c->capability_bounding_set)
+        ?: set_capabilities(set, "AmbientCapabilities", c->capability_ambient_set) ?: set_label(set)
         ?: set_apparmor_profile(set, c);
 }
 

@@ -20,14 +20,9 @@ constexpr cv_bus_vtable bus_kill_vtable[] = {
     bus_vtable_end(),
 };
 
-int bus_kill_context_set_transient_property(Unit *u, KillContext *c, const char *name,
-                                            cv_bus_message *message, unsigned flags, cv_bus_error *error) {
-    const TransientSetting setting(u, name, message, flags, error, UNIT_PRIVATE);
-    return setting.word("KillMode", c->kill_mode, kill_mode_from_string)
-               ?: setting.flag("SendSIGHUP", c->send_sighup)
-               ?: setting.flag("SendSIGKILL", c->send_sigkill)
-               ?: setting.signal("KillSignal", c->kill_signal)
-               ?: setting.signal("RestartKillSignal", c->restart_kill_signal)
-               ?: setting.signal("FinalKillSignal", c->final_kill_signal)
-               ?: setting.signal("WatchdogSignal", c->watchdog_signal);
+int bus_kill_context_set_transient_property(Unit *u, const char *name, cv_bus_message *message,
+                                            unsigned flags, cv_bus_error *error) {
+    const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
+    return set.word(kill_mode_from_string, "KillMode") ?: set.flag("SendSIGHUP", "SendSIGKILL")
+        ?: set.signal("KillSignal", "RestartKillSignal", "FinalKillSignal", "WatchdogSignal");
 }

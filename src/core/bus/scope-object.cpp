@@ -100,6 +100,19 @@ static int set_controller(Scope *s, const TransientSetting &setting) {
     return 1;
 }
 
+// Only the start needs the two, so the unit's file has no place for them.
+static int set_owner(const TransientSetting &setting, const char *own, char *&field) {
+    if (!setting.is(own))
+        return 0;
+    const char *name;
+    TRY(cv_bus_message_read(setting.message, "s", &name));
+    if (*name && !is_user_or_group(name))
+        return setting.refuse_value(name);
+    if (setting.applies())
+        TRY(free_and_strdup(&field, null_if_empty(name)));
+    return 1;
+}
+
 int bus_scope_set_property(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
                            cv_bus_error *error) {
     Scope *s = as<Scope>(u);
@@ -107,14 +120,11 @@ int bus_scope_set_property(Unit *u, const char *name, cv_bus_message *message, u
         return r;
     if (u->load_state != UNIT_STUB)
         return 0;
-    const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE),
-        of_unit(u, name, message, flags, error);
-    return set.time("TimeoutStopUSec", s->timeout_stop_usec) ?: set.time("RuntimeMaxUSec", s->runtime_max_usec)
-        ?: set.time("RuntimeRandomizedExtraUSec", s->runtime_rand_extra_usec)
-        ?: set.word("OOMPolicy", s->oom_policy, oom_policy_from_string) ?: set_pids(set) ?: set_pidfds(set)
-        ?: set_controller(s, set)
-        ?: bus_kill_context_set_transient_property(u, &s->kill_context, name, message, flags, error)
-        ?: of_unit.user("User", s->user) ?: of_unit.user("Group", s->group);
+    const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
+    return set.time("TimeoutStopUSec", "RuntimeMaxUSec", "RuntimeRandomizedExtraUSec")
+        ?: set.word(oom_policy_from_string, "OOMPolicy") ?: set_pids(set) ?: set_pidfds(set) ?: set_controller(s, set)
+        ?: bus_kill_context_set_transient_property(u, name, message, flags, error)
+        ?: set_owner(set, "User", s->user) ?: set_owner(set, "Group", s->group);
 }
 
 int bus_scope_commit_properties(Unit *u) {

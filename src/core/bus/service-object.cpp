@@ -2,9 +2,8 @@
 #include "core/bus/service-object.h"
 
 #include "basic/io/descriptor.h"
-#include "basic/log/log.h"
+#include "basic/process/errands.h"
 #include "basic/process/signal-names.h"
-#include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "core/bus/field-properties.h"
@@ -17,6 +16,7 @@
 #include "libcorvane/cv-bus/bus-names.h"
 #include "shared/config/open-file-entries.h"
 
+#include <fcntl.h>
 #include <signal.h>
 
 // ---- What clients see ----
@@ -153,36 +153,22 @@ constexpr cv_bus_vtable bus_service_vtable[] = {
 
 // ---- Settings of a new service ----
 
-static int set_pid_file(const TransientSetting &setting, Service *s) {
+static int set_pid_file(const TransientSetting &setting) {
     if (!setting.is("PIDFile"))
         return 0;
-    const char *value;
-    TRY(cv_bus_message_read(setting.message, "s", &value));
-    OwnedString path;
-    if (!is_empty(value)) {
-        path =
-            OwnedString(TRY_NEW(path_make_absolute(value, s->meta.manager->prefix[EXEC_DIRECTORY_RUNTIME])));
-        path_simplify(path.get());
-        if (!path_is_normalized(path.get()) || !is_setting_text(path.get()))
-            return setting.refuse("PIDFile= path '%s' is not valid", path.get());
-        if (const char *rest = path_startswith(path.get(), "/var/run/")) {
-            OwnedString updated(TRY_NEW(path_join("/run", rest)));
-            if (setting.applies())
-                log_notice(
-                    "Transient unit's PIDFile= property references path below legacy directory /var/run, "
-                    "updating %s %s %s; please update client accordingly.",
-                    path.get(), special_glyph(GLYPH_RIGHT), updated.get());
-            path = static_cast<OwnedString &&>(updated);
-        }
-    }
-    if (setting.applies()) {
-        setting.write(or_empty(path.get()), UNIT_ESCAPE_SPECIFIERS);
-        TRY(free_and_strdup(&s->pid_file, path.get()));
-    }
-    return 1;
+    const char *given;
+    TRY(cv_bus_message_read(setting.message, "s", &given));
+    if (is_empty(given))
+        return setting.take("");
+    const OwnedString path(
+        TRY_NEW(path_make_absolute(given, setting.unit->manager->prefix[EXEC_DIRECTORY_RUNTIME])));
+    path_simplify(path.get());
+    return path_is_normalized(path.get()) && is_setting_text(path.get())
+               ? setting.take(path.get(), UNIT_ESCAPE_SPECIFIERS)
+               : setting.refuse("PIDFile= path '%s' is not valid", path.get());
 }
 
-static int set_open_files(const TransientSetting &setting, Service *s) {
+static int set_open_files(const TransientSetting &setting) {
     if (!setting.is("OpenFile"))
         return 0;
     TRY(cv_bus_message_enter_container(setting.message, 'a', "(sst)"));
@@ -191,86 +177,84 @@ static int set_open_files(const TransientSetting &setting, Service *s) {
     while (TRY(cv_bus_message_read(setting.message, "(sst)", &path, &name, &flags)) > 0) {
         if (flags >= _OPENFILE_MAX * 2)
             return -EINVAL;
-        OwnedOpenFile file(TRY_NEW(allocate_zeroed<OpenFile>()));
-        file->path = TRY_NEW(strdup(path));
-        file->fdname = TRY_NEW(strdup(name));
-        file->flags = static_cast<OpenFileFlag>(flags);
-        TRY(open_file_validate(file.get()));
-        if (!setting.applies())
-            continue;
+        const OpenFile file = {
+            const_cast<char *>(path), const_cast<char *>(name), static_cast<OpenFileFlag>(flags), {}};
+        TRY(open_file_validate(&file));
         OwnedString text;
-        const int r = open_file_to_string(file.get(), Out(text));
+        const int r = open_file_to_string(&file, Out(text));
         if (r < 0)
             return cv_bus_error_set_errnof(setting.error, r,
                                            "Failed to convert OpenFile= value to string: %m");
         // Behind a blank at the end an empty field follows, so that the reader sees it.
-        setting.write(TRY_NEW(strjoin(text.get(), is_setting_text(text.get()) ? "" : ":")).get());
-        list_append<&OpenFile::links>(s->open_files, file.release());
+        TRY(setting.take(TRY_NEW(strjoin(text.get(), is_setting_text(text.get()) ? "" : ":")).get()));
     }
     TRY(cv_bus_message_exit_container(setting.message));
     return 1;
 }
 
-static int set_commands(const TransientSetting &setting, Service *s) {
-    ServiceExecCommand id = service_exec_command_from_string(setting.name);
-    if (id < 0)
-        id = service_exec_ex_command_from_string(setting.name);
-    return id < 0 ? 0
-                  : bus_set_transient_exec_command(setting.unit, setting.name, &s->exec_command[id],
-                                                   setting.message, setting.flags, setting.error);
+static int add_exit_code(const TransientSetting &setting, int code) {
+    return code < 0 || code > 255 ? setting.refuse("Invalid status code in %s: %i", setting.name, code)
+                                  : setting.take(TRY_NEW(format_text("%i", code)).get());
 }
 
-static int set_statuses(const TransientSetting &setting, const char *name, ExitStatusSet &set) {
-    return setting.is(name) ? bus_set_transient_exit_status_set(setting.unit, name, &set, setting.message,
-                                                                setting.flags, setting.error)
-                            : 0;
+// A number without a name would be an exit code when the line is read back.
+static int add_exit_signal(const TransientSetting &setting, int signal) {
+    const char *const name = signal_to_string(signal);
+    return signal <= 0 || is_digit(*name) ? setting.refuse("Invalid signal in %s: %i", setting.name, signal)
+                                          : setting.take(name);
 }
 
-static int set_stream(const TransientSetting &setting, const char *name, int &fd, bool &is_set) {
-    return setting.is(name) ? bus_set_transient_std_fd(setting.unit, name, &fd, &is_set, setting.message,
-                                                       setting.flags, setting.error)
-                            : 0;
+static int set_statuses(const TransientSetting &setting) {
+    if (!setting.is("RestartPreventExitStatus", "RestartForceExitStatus", "SuccessExitStatus"))
+        return 0;
+    bool any = false;
+    TRY(cv_bus_message_enter_container(setting.message, 'r', "aiai"));
+    for (const auto add : {add_exit_code, add_exit_signal}) {
+        TRY(cv_bus_message_enter_container(setting.message, 'a', "i"));
+        for (int value; TRY(cv_bus_message_read(setting.message, "i", &value)) > 0; any = true)
+            TRY(add(setting, value));
+        TRY(cv_bus_message_exit_container(setting.message));
+    }
+    TRY(cv_bus_message_exit_container(setting.message));
+    return any ? 1 : setting.take("");
 }
 
-// A time-out that counts as the service's own from then on.
-static int noted(const TransientSetting &setting, int taken, auto note) {
-    if (taken > 0 && setting.applies())
-        note();
-    return taken;
+// A descriptor can't be written down.
+static int set_stream(const TransientSetting &setting, const char *own, int &fd, bool &is_set) {
+    if (!setting.is(own))
+        return 0;
+    int received; // belongs to the message
+    TRY(cv_bus_message_read(setting.message, "h", &received));
+    if (!setting.applies())
+        return 1;
+    const int copy = fcntl(received, F_DUPFD_CLOEXEC, 3);
+    if (copy < 0)
+        return -errno;
+    asynchronous_close(fd);
+    fd = copy;
+    is_set = true;
+    return 1;
 }
 
 static int set_own(const TransientSetting &set, Service *s) {
-    return set.flag("PermissionsStartOnly", s->permissions_start_only)
-        ?: set.flag("RootDirectoryStartOnly", s->root_directory_start_only)
-        ?: set.flag("RemainAfterExit", s->remain_after_exit) ?: set.flag("GuessMainPID", s->guess_main_pid)
-        ?: set.word("Type", s->type, service_type_from_string)
-        ?: set.word("ExitType", s->exit_type, service_exit_type_from_string)
-        ?: set.word("OOMPolicy", s->oom_policy, oom_policy_from_string)
-        ?: set.word("Restart", s->restart, service_restart_from_string)
-        ?: set.word("RestartMode", s->restart_mode, service_restart_mode_from_string)
-        ?: set.word("NotifyAccess", s->notify_access, notify_access_from_string)
-        ?: set.time("RestartUSec", s->restart_usec) ?: set.time("RestartMaxDelayUSec", s->restart_max_delay_usec)
-        ?: set.timeout("TimeoutStopUSec", s->timeout_stop_usec) ?: set.time("RuntimeMaxUSec", s->runtime_max_usec)
-        ?: set.time("RuntimeRandomizedExtraUSec", s->runtime_rand_extra_usec)
-        ?: set.time("WatchdogUSec", s->watchdog_usec)
-        ?: noted(set, set.timeout("TimeoutStartUSec", s->timeout_start_usec), [s] { s->start_timeout_defined = true; })
-        ?: noted(set, set.time("TimeoutAbortUSec", s->timeout_abort_usec), [s] { s->timeout_abort_set = true; })
-        ?: set.number("RestartSteps", s->restart_steps) ?: set.number("FileDescriptorStoreMax", s->n_fd_store_max)
-        ?: set.word("TimeoutStartFailureMode", s->timeout_start_failure_mode,
-                    service_timeout_failure_mode_from_string)
-        ?: set.word("TimeoutStopFailureMode", s->timeout_stop_failure_mode,
-                    service_timeout_failure_mode_from_string)
-        ?: set.word("FileDescriptorStorePreserve", s->fd_store_preserve_mode, exec_preserve_mode_from_string)
-        ?: set_pid_file(set, s) ?: set.path("USBFunctionDescriptors", s->usb_function_descriptors)
-        ?: set.path("USBFunctionStrings", s->usb_function_strings)
-        ?: set.checked_text("BusName", s->bus_name, service_name_is_valid)
-        ?: set_statuses(set, "RestartPreventExitStatus", s->restart_prevent_status)
-        ?: set_statuses(set, "RestartForceExitStatus", s->restart_force_status)
-        ?: set_statuses(set, "SuccessExitStatus", s->success_status) ?: set_commands(set, s)
+    return set.flag("PermissionsStartOnly", "RootDirectoryStartOnly", "RemainAfterExit", "GuessMainPID")
+        ?: set.word(service_type_from_string, "Type") ?: set.word(service_exit_type_from_string, "ExitType")
+        ?: set.word(oom_policy_from_string, "OOMPolicy") ?: set.word(service_restart_from_string, "Restart")
+        ?: set.word(service_restart_mode_from_string, "RestartMode")
+        ?: set.word(notify_access_from_string, "NotifyAccess")
+        ?: set.time("RestartUSec", "RestartMaxDelayUSec", "RuntimeMaxUSec", "RuntimeRandomizedExtraUSec",
+                    "WatchdogUSec", "TimeoutStartUSec", "TimeoutStopUSec", "TimeoutAbortUSec")
+        ?: set.number<unsigned>("RestartSteps", "FileDescriptorStoreMax")
+        ?: set.word(service_timeout_failure_mode_from_string, "TimeoutStartFailureMode", "TimeoutStopFailureMode")
+        ?: set.word(exec_preserve_mode_from_string, "FileDescriptorStorePreserve") ?: set_pid_file(set)
+        ?: set.path("USBFunctionDescriptors", "USBFunctionStrings")
+        ?: set.checked_text(service_name_is_valid, "BusName") ?: set_statuses(set)
+        ?: set.commands("ExecCondition", "ExecStartPre", "ExecStart", "ExecStartPost", "ExecReload", "ExecStop",
+                        "ExecStopPost")
         ?: set_stream(set, "StandardInputFileDescriptor", s->stdin_fd, s->exec_context.stdio_as_fds)
         ?: set_stream(set, "StandardOutputFileDescriptor", s->stdout_fd, s->exec_context.stdio_as_fds)
         ?: set_stream(set, "StandardErrorFileDescriptor", s->stderr_fd, s->exec_context.stdio_as_fds)
-        ?: set_open_files(set, s) ?: set.signal("ReloadSignal", s->reload_signal);
+        ?: set_open_files(set) ?: set.signal("ReloadSignal");
 }
 
 int bus_service_set_property(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
@@ -282,7 +266,7 @@ int bus_service_set_property(Unit *u, const char *name, cv_bus_message *message,
         return 0;
     return set_own(TransientSetting(u, name, message, flags, error, UNIT_PRIVATE), s)
                ?: bus_exec_context_set_transient_property(u, &s->exec_context, name, message, flags, error)
-               ?: bus_kill_context_set_transient_property(u, &s->kill_context, name, message, flags, error);
+               ?: bus_kill_context_set_transient_property(u, name, message, flags, error);
 }
 
 int bus_service_commit_properties(Unit *u) {

@@ -104,7 +104,7 @@ constexpr cv_bus_vtable bus_socket_vtable[] = {
 
 // ---- Settings of a new unit ----
 
-static int set_type_of_service(const TransientSetting &setting, Socket *s) {
+static int set_type_of_service(const TransientSetting &setting) {
     if (!setting.is("IPTOS"))
         return 0;
     int value;
@@ -113,82 +113,54 @@ static int set_type_of_service(const TransientSetting &setting, Socket *s) {
         return setting.refuse("Invalid %s setting: %i", setting.name, value);
     OwnedString name;
     TRY(ip_tos_to_string_alloc(value, Out(name)));
-    if (setting.applies()) {
-        s->ip_tos = value;
-        setting.write(name.get());
-    }
-    return 1;
+    return setting.take(name.get());
 }
 
-static int set_protocol(const TransientSetting &setting, Socket *s) {
+static int set_protocol(const TransientSetting &setting) {
     if (!setting.is("SocketProtocol"))
         return 0;
     int protocol;
     TRY(cv_bus_message_read(setting.message, "i", &protocol));
-    if (protocol != 0 && protocol != IPPROTO_UDPLITE && protocol != IPPROTO_SCTP)
-        return setting.refuse("Invalid %s setting: %i", setting.name, protocol);
-    if (setting.applies()) {
-        s->socket_protocol = protocol;
-        setting.write(protocol ? ip_protocol_to_name(protocol) : "");
-    }
-    return 1;
+    return IN_SET(protocol, 0, IPPROTO_UDPLITE, IPPROTO_SCTP)
+               ? setting.take(protocol ? ip_protocol_to_name(protocol) : "")
+               : setting.refuse("Invalid %s setting: %i", setting.name, protocol);
 }
 
-static int set_symlinks(const TransientSetting &setting, Socket *s) {
+static int set_symlinks(const TransientSetting &setting) {
     if (!setting.is("Symlinks"))
         return 0;
     OwnedStrings links;
     TRY(cv_bus_message_read_strv(setting.message, Out(links)));
-    for (char *link : each_string(links.get()))
+    for (const char *link : each_string(links.get()))
         if (!is_setting_path(link))
             return setting.refuse("Symlink path is not absolute: %s", link);
-        else
-            path_simplify(link);
-    if (!setting.applies())
-        return 1;
-    if (strv_is_empty(links.get()))
-        s->symlinks = strv_free(s->symlinks);
-    TRY(strv_extend_strv(&s->symlinks, links.get(), true));
-    return setting.write_words(links.get(), "", UNIT_ESCAPE_SPECIFIERS);
+    return setting.take_words(links.get(), UNIT_ESCAPE_SPECIFIERS);
 }
 
-static int set_commands(const TransientSetting &setting, Socket *s) {
-    // Behind "Ex" the flags of the commands have names.
-    const char *const suffix = endswith(setting.name, "Ex");
-    const size_t length = suffix ? size_t(suffix - setting.name) : strlen(setting.name);
-    const OwnedString kind(TRY_NEW(strndup(setting.name, length)));
-    const SocketExecCommand id = socket_exec_command_from_string(kind.get());
-    return id < 0 ? 0
-                  : bus_set_transient_exec_command(setting.unit, setting.name, &s->exec_command[id],
-                                                   setting.message, setting.flags, setting.error);
-}
-
-static int read_address(const TransientSetting &setting, SocketPort *p, const char *type,
-                        const char *address) {
-    if (p->type != SOCKET_SOCKET) {
-        if (!path_is_absolute(address) || !path_is_valid(address))
-            return setting.refuse("Invalid socket path: %s", address);
-        p->path = TRY_NEW(strdup(address));
-        path_simplify(p->path);
-        return 0;
-    }
+static int check_port(const TransientSetting &setting, const char *type, const char *address) {
+    const SocketPortType port_type = socket_port_type_from_string(type);
+    if (port_type < 0)
+        return setting.refuse("Unknown Socket type: %s", type);
+    if (port_type != SOCKET_SOCKET)
+        return path_is_absolute(address) && path_is_valid(address)
+                   ? setting.check_text(address)
+                   : setting.refuse("Invalid socket path: %s", address);
+    SocketAddress parsed;
     if (streq(type, "Netlink"))
-        return socket_address_parse_netlink(&p->address, address) < 0
+        return socket_address_parse_netlink(&parsed, address) < 0
                    ? setting.refuse("Invalid netlink address: %s", address)
-                   : 0;
-    if (socket_address_parse(&p->address, address) < 0)
+                   : setting.check_text(address);
+    if (socket_address_parse(&parsed, address) < 0)
         return setting.refuse("Invalid address: %s", address);
-    p->address.type = socket_address_type_from_string(type);
-    if (p->address.type < 0)
+    const int socket_type = socket_address_type_from_string(type);
+    if (socket_type < 0)
         return setting.refuse("Invalid address type: %s", type);
-    if (p->address.type == SOCK_SEQPACKET && p->address.sockaddr.sa.sa_family != AF_UNIX)
+    if (socket_type == SOCK_SEQPACKET && parsed.sockaddr.sa.sa_family != AF_UNIX)
         return setting.refuse("Address family not supported: %s", address);
-    return 0;
+    return setting.check_text(address);
 }
 
-using OwnedPort = Owned<SocketPort, socket_port_free>;
-
-static int set_ports(const TransientSetting &setting, Socket *s) {
+static int set_ports(const TransientSetting &setting) {
     if (!setting.is("Listen"))
         return 0;
     TRY(cv_bus_message_enter_container(setting.message, 'a', "(ss)"));
@@ -196,65 +168,34 @@ static int set_ports(const TransientSetting &setting, Socket *s) {
     const char *type, *address;
     while (TRY(cv_bus_message_read(setting.message, "(ss)", &type, &address)) > 0) {
         any = true;
-        OwnedPort p(allocate_zeroed<SocketPort>());
-        if (!p)
-            return log_oom();
-        p->socket = s;
-        p->fd = -EBADF;
-        p->type = socket_port_type_from_string(type);
-        if (p->type < 0)
-            return setting.refuse("Unknown Socket type: %s", type);
-        TRY(read_address(setting, p.get(), type, address));
-        TRY(setting.check_text(address));
-        if (setting.applies()) {
-            list_append<&SocketPort::port>(s->ports, p.release());
-            const OwnedString key = TRY_NEW(strjoin("Listen", type));
-            setting.write_line(key.get(), address, UNIT_ESCAPE_SPECIFIERS);
-        }
+        TRY(check_port(setting, type, address));
+        TRY(setting.take_line(TRY_NEW(strjoin("Listen", type)).get(), address, UNIT_ESCAPE_SPECIFIERS));
     }
     TRY(cv_bus_message_exit_container(setting.message));
-    if (!any && setting.applies()) {
-        socket_free_ports(s);
-        setting.write_line("ListenStream", "");
-    }
-    return 1;
+    return any ? 1 : setting.take_line("ListenStream", "");
 }
 
 // The reader would leave the escape of one as it is, and no algorithm is called so.
 static bool has_no_specifier(const char *name) { return !strchr(name, '%'); }
 
-static int set_own(Socket *s, const TransientSetting &set) {
-    return set.flag("Accept", s->accept) ?: set.flag("FlushPending", s->flush_pending)
-        ?: set.flag("Writable", s->writable) ?: set.flag("KeepAlive", s->keep_alive)
-        ?: set.flag("NoDelay", s->no_delay) ?: set.flag("FreeBind", s->free_bind)
-        ?: set.flag("Transparent", s->transparent) ?: set.flag("Broadcast", s->broadcast)
-        ?: set.flag("PassCredentials", s->pass_cred) ?: set.flag("PassSecurity", s->pass_sec)
-        ?: set.flag("PassPacketInfo", s->pass_pktinfo) ?: set.flag("ReusePort", s->reuse_port)
-        ?: set.flag("RemoveOnStop", s->remove_on_stop)
-        ?: set.flag("SELinuxContextFromNet", s->selinux_context_from_net)
-        ?: set.word("Timestamping", s->timestamping, socket_timestamping_from_string_harder)
-        ?: set.number("Priority", s->priority) ?: set.number("IPTTL", s->ip_ttl) ?: set.number("Mark", s->mark)
-        ?: set.number("Backlog", s->backlog) ?: set.number("MaxConnections", s->max_connections)
-        ?: set.number("MaxConnectionsPerSource", s->max_connections_per_source)
-        ?: set.number("KeepAliveProbes", s->keep_alive_cnt)
-        ?: set.number("TriggerLimitBurst", s->trigger_limit.burst)
-        ?: set.number("PollLimitBurst", s->poll_limit_burst) ?: set.mode("SocketMode", s->socket_mode)
-        ?: set.mode("DirectoryMode", s->directory_mode) ?: set.number("MessageQueueMaxMessages", s->mq_maxmsg)
-        ?: set.number("MessageQueueMessageSize", s->mq_msgsize) ?: set.timeout("TimeoutUSec", s->timeout_usec)
-        ?: set.time("KeepAliveTimeUSec", s->keep_alive_time)
-        ?: set.time("KeepAliveIntervalUSec", s->keep_alive_interval)
-        ?: set.time("DeferAcceptUSec", s->defer_accept)
-        ?: set.time("TriggerLimitIntervalUSec", s->trigger_limit.interval)
-        ?: set.time("PollLimitIntervalUSec", s->poll_limit_interval) ?: set.text("SmackLabel", s->smack)
-        ?: set.text("SmackLabelIPIn", s->smack_ip_in) ?: set.text("SmackLabelIPOut", s->smack_ip_out)
-        ?: set.checked_text("TCPCongestion", s->tcp_congestion, has_no_specifier)
-        ?: set.checked_text("FileDescriptorName", s->fdname, fdname_is_valid)
-        ?: set.user("SocketUser", s->user) ?: set.user("SocketGroup", s->group)
-        ?: set.word("BindIPv6Only", s->bind_ipv6_only, socket_address_bind_ipv6_only_or_bool_from_string)
-        ?: set.size("ReceiveBuffer", s->receive_buffer) ?: set.size("SendBuffer", s->send_buffer)
-        ?: set.size("PipeSize", s->pipe_size) ?: set.checked_text("BindToDevice", s->bind_to_device, ifname_valid)
-        ?: set_type_of_service(set, s) ?: set_protocol(set, s) ?: set_commands(set, s) ?: set_symlinks(set, s)
-        ?: set_ports(set, s);
+static int set_own(const TransientSetting &set) {
+    return set.flag("Accept", "FlushPending", "Writable", "KeepAlive", "NoDelay", "FreeBind", "Transparent",
+                    "Broadcast", "PassCredentials", "PassSecurity", "PassPacketInfo", "ReusePort", "RemoveOnStop",
+                    "SELinuxContextFromNet")
+        ?: set.number<int>("Priority", "IPTTL", "Mark")
+        ?: set.number<unsigned>("Backlog", "MaxConnections", "MaxConnectionsPerSource", "KeepAliveProbes",
+                                "TriggerLimitBurst", "PollLimitBurst")
+        ?: set.number<int64_t>("MessageQueueMaxMessages", "MessageQueueMessageSize")
+        ?: set.number<uint64_t>("ReceiveBuffer", "SendBuffer", "PipeSize") ?: set.mode("SocketMode", "DirectoryMode")
+        ?: set.time("TimeoutUSec", "KeepAliveTimeUSec", "KeepAliveIntervalUSec", "DeferAcceptUSec",
+                    "TriggerLimitIntervalUSec", "PollLimitIntervalUSec")
+        ?: set.text("SmackLabel", "SmackLabelIPIn", "SmackLabelIPOut") ?: set.user("SocketUser", "SocketGroup")
+        ?: set.checked_text(has_no_specifier, "TCPCongestion") ?: set.checked_text(fdname_is_valid, "FileDescriptorName")
+        ?: set.checked_text(ifname_valid, "BindToDevice")
+        ?: set.word(socket_timestamping_from_string_harder, "Timestamping")
+        ?: set.word(socket_address_bind_ipv6_only_or_bool_from_string, "BindIPv6Only")
+        ?: set.commands("ExecStartPre", "ExecStartPost", "ExecStopPre", "ExecStopPost") ?: set_type_of_service(set)
+        ?: set_protocol(set) ?: set_symlinks(set) ?: set_ports(set);
 }
 
 int bus_socket_set_property(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
@@ -264,9 +205,9 @@ int bus_socket_set_property(Unit *u, const char *name, cv_bus_message *message, 
         return r;
     if (!u->transient || u->load_state != UNIT_STUB)
         return 0;
-    return set_own(s, TransientSetting(u, name, message, flags, error, UNIT_PRIVATE))
+    return set_own(TransientSetting(u, name, message, flags, error, UNIT_PRIVATE))
                ?: bus_exec_context_set_transient_property(u, &s->exec_context, name, message, flags, error)
-               ?: bus_kill_context_set_transient_property(u, &s->kill_context, name, message, flags, error);
+               ?: bus_kill_context_set_transient_property(u, name, message, flags, error);
 }
 
 int bus_socket_commit_properties(Unit *u) {

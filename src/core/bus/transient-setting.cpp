@@ -1,7 +1,12 @@
 #include "core/bus/transient-setting.h"
 
+#include "basic/process/signal-names.h"
+#include "basic/text/paths.h"
 #include "basic/users/user-identity.h"
 #include "core/settings/settings-table.h"
+
+#include <signal.h>
+#include <sys/stat.h>
 
 int TransientSetting::take_line(const char *key, const char *value, UnitWriteFlags escape) const {
     if (!applies())
@@ -12,9 +17,9 @@ int TransientSetting::take_line(const char *key, const char *value, UnitWriteFla
     ConfigParserCallback parse;
     int ltype;
     void *data;
-    TRY(config_item_perf_lookup(perf_table(load_fragment_gperf_lookup), section, key, &parse, &ltype, &data,
-                                unit));
-    check(parse);
+    if (TRY(config_item_perf_lookup(perf_table(load_fragment_gperf_lookup), section, key, &parse, &ltype,
+                                    &data, unit)) == 0)
+        return -EOPNOTSUPP;
     TRY(parse(unit->id, unit->fragment_path ?: unit->id, 0, section, 0, key, ltype, value, data, unit));
     (void) unit_write_settingf(unit, flags, key, "%s=%s", key, value);
     return 1;
@@ -29,6 +34,13 @@ int TransientSetting::take_words(strv_view words, UnitWriteFlags escape, const c
         separator = " ";
     }
     return take(line.get(), escape);
+}
+
+int TransientSetting::read_words(OwnedStrings &ret) const {
+    TRY(cv_bus_message_read_strv(message, Out(ret)));
+    for (const char *word : each_string(ret))
+        TRY(check_word(word));
+    return 0;
 }
 
 // ---- Kinds of values ----
@@ -51,7 +63,7 @@ int TransientSetting::take_time() const {
     TRY(cv_bus_message_read(message, "t", &value));
     const char *const suffix = endswith(name, "USec");
     const OwnedString key = TRY_NEW(format_text("%.*sSec", int(suffix - name), name));
-    return take_line(key.get(), timespan_text(value, value % USEC_PER_MSEC ? 1 : USEC_PER_MSEC).text);
+    return take_line(key.get(), exact_timespan(value).text);
 }
 
 int TransientSetting::take_signal() const {
@@ -71,4 +83,71 @@ int TransientSetting::take_text(bool (*is_valid)(const char *value)) const {
 
 bool is_user_or_group(const char *name) {
     return valid_user_group_name(name, VALID_USER_ALLOW_NUMERIC | VALID_USER_RELAX);
+}
+
+// ---- Commands ----
+
+static int read_command_flags(cv_bus_message *message, bool have_names, ExecCommandFlags *ret) {
+    if (have_names) {
+        OwnedStrings names;
+        TRY(cv_bus_message_read_strv(message, Out(names)));
+        return exec_command_flags_from_strv(names.get(), ret);
+    }
+    int may_fail;
+    TRY(cv_bus_message_read(message, "b", &may_fail));
+    *ret = flag_if(may_fail, EXEC_COMMAND_IGNORE_FAILURE);
+    return 0;
+}
+
+static OwnedString command_marks(ExecCommandFlags flags) {
+    return strjoin(flags & EXEC_COMMAND_IGNORE_FAILURE ? "-" : "",
+                   flags & EXEC_COMMAND_NO_ENV_EXPAND ? ":" : "",
+                   flags & EXEC_COMMAND_FULLY_PRIVILEGED ? "+" : "",
+                   flags & EXEC_COMMAND_NO_SETUID ? "!" : "", flags & EXEC_COMMAND_AMBIENT_MAGIC ? "!!" : "");
+}
+
+// 1: there was a command, 0: there is none left.
+int TransientSetting::take_command(const char *key, bool flags_have_names) const {
+    const int r = cv_bus_message_enter_container(message, 'r', flags_have_names ? "sasas" : "sasb");
+    if (r <= 0)
+        return r;
+    const char *given;
+    TRY(cv_bus_message_read(message, "s", &given));
+    const OwnedString path = TRY_NEW(copy_text(given));
+    path_simplify(path.get());
+    // In the unit's file a name could begin with the marks of a command.
+    if (!string_is_safe(given) ||
+        !(path_is_absolute(given) ? !endswith(path.get(), "/")
+                                  : filename_is_valid(given) && !strchr("-@:+!", *given)))
+        return refuse("\"%s\" is neither a valid executable name nor an absolute path", given);
+    OwnedStrings arguments;
+    TRY(cv_bus_message_read_strv(message, Out(arguments)));
+    if (strv_is_empty(arguments.get()))
+        return refuse("\"%s\" argv cannot be empty", name);
+    ExecCommandFlags command_flags;
+    TRY(read_command_flags(message, flags_have_names, &command_flags));
+    TRY(cv_bus_message_exit_container(message));
+
+    constexpr UnitWriteFlags escape = UNIT_ESCAPE_SPECIFIERS | UNIT_ESCAPE_EXEC_SYNTAX;
+    OwnedString path_word;
+    if (!streq(arguments[0], path.get())) {
+        path_word = OwnedString(TRY_NEW(setting_word(path.get())));
+        path_word = TRY_NEW(strjoin("@", TRY_NEW(escape_specifiers(path_word.get())).get(), " "));
+    }
+    const OwnedString words(TRY_NEW(unit_concat_strv(arguments.get(), escape))),
+        marks = TRY_NEW(command_marks(command_flags));
+    return take_line(key, TRY_NEW(strjoin(marks.get(), path_word.get(), words.get())).get());
+}
+
+int TransientSetting::take_commands(const char *key) const {
+    const char *const rest = startswith(name, key);
+    if (!rest || (*rest && !streq(rest, "Ex")))
+        return 0;
+    const bool flags_have_names = *rest;
+    TRY(cv_bus_message_enter_container(message, 'a', flags_have_names ? "(sasas)" : "(sasb)"));
+    bool any = false;
+    while (TRY(take_command(key, flags_have_names)) > 0)
+        any = true;
+    TRY(cv_bus_message_exit_container(message));
+    return any ? 1 : take_line(key, "");
 }

@@ -1,10 +1,9 @@
 #pragma once
-// One setting of a unit that is being made over the bus. It is offered to one field after the other, until
-// one has its name:
-//     const TransientSetting setting(u, name, message, flags, error, UNIT_PRIVATE);
-//     return setting.flag("Accept", s->accept) ?: setting.number("Backlog", s->backlog) ?: ...;
+// One setting of a unit that arrives over the bus. It is offered to one group of names after the other, until
+// one of them is its own:
+//     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
+//     return set.flag("Accept", "FlushPending") ?: set.number<unsigned>("Backlog") ?: set_ports(set) ?: …;
 // Each gives 1 when it took the setting, 0 when the name is another, and a negative errno with the error set.
-#include "basic/process/signal-names.h"
 #include "basic/text/text-edit.h"
 #include "core/bus/field-properties.h"
 #include "core/bus/property-helpers.h"
@@ -12,10 +11,12 @@
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
 #include "libcorvane/cv-bus/bus-error.h"
-
-#include <signal.h>
+#include "shared/config/setting-text.h"
 
 bool is_user_or_group(const char *name);
+inline TimeText exact_timespan(usec_t span) {
+    return timespan_text(span, span % USEC_PER_MSEC ? 1 : USEC_PER_MSEC);
+}
 
 class TransientSetting {
 public:
@@ -23,57 +24,14 @@ public:
                      UnitWriteFlags more_flags = {})
         : unit(u), name(name), message(message), flags(UnitWriteFlags(flags) | more_flags), error(error) {}
 
-    int flag(const char *own, bool &field) const { return take(own, bus_set_transient_bool, &field); }
-    int number(const char *own, int &field) const { return take(own, bus_set_transient_int, &field); }
-    int number(const char *own, unsigned &field) const {
-        return take(own, bus_set_transient_unsigned, &field);
-    }
-    int number(const char *own, int64_t &field) const {
-        return take(own, bus_set_transient_message_queue, &field);
-    }
-    int size(const char *own, size_t &field) const {
-        return take(own, bus_set_transient_size_t_check_truncation, &field);
-    }
-    int mode(const char *own, mode_t &field) const { return take(own, bus_set_transient_mode_t, &field); }
-    int text(const char *own, char *&field) const { return take(own, bus_set_transient_string, &field); }
-    int path(const char *own, char *&field) const { return take(own, bus_set_transient_path, &field); }
-    int user(const char *own, char *&field) const {
-        return take(own, bus_set_transient_user_relaxed, &field);
-    }
-    int tristate(const char *own, int &field) const { return take(own, bus_set_transient_tristate, &field); }
-    int capabilities(const char *own, uint64_t &field) const {
-        return take(own, bus_set_transient_capability, &field);
-    }
-    int time(const char *own, usec_t &field) const { return take_time(own, field, false); }
-    int timeout(const char *own, usec_t &field) const { return take_time(own, field, true); } // 0: none
-
-    template <typename Value>
-    int word(const char *own, Value &field, Value (*from_string)(const char *)) const {
-        return streq(name, own) ? set_transient_name(unit, name, &field, message, flags, error, from_string)
-                                : 0;
-    }
-    int signal(const char *own, int &field) const {
-        if (!streq(name, own))
-            return 0;
-        int value;
-        TRY(cv_bus_message_read(message, "i", &value));
-        if (value <= 0 || value >= _NSIG)
-            return refuse("Invalid %s setting: %i", name, value);
-        if (applies()) {
-            field = value;
-            write(signal_to_string(value));
-        }
-        return 1;
-    }
-    int checked_text(const char *own, char *&field, bool (*is_valid)(const char *value)) const {
-        return streq(name, own) ? set_transient_text(unit, name, &field, message, flags, error, is_valid) : 0;
-    }
+    bool is(auto... own) const { return (streq(name, own) || ...); }
+    bool applies() const { return !UNIT_WRITE_FLAGS_NOOP(flags); } // the first pass only checks
 
     // The line takes effect as when it is read from the unit's file, and is written there. 1: taken
     int take(const char *value, UnitWriteFlags escape = {}) const { return take_line(name, value, escape); }
     int take_line(const char *key, const char *value, UnitWriteFlags escape = {}) const;
-
-    int take_words(strv_view words, UnitWriteFlags escape = {}, const char *mark = "") const; // none: a reset
+    // Without words it takes the old ones away.
+    int take_words(strv_view words, UnitWriteFlags escape = {}, const char *mark = "") const;
 
     // Values of one kind, with the names of the settings that have it.
     int flag(auto... own) const { return is(own...) ? take_flag() : 0; }
@@ -96,41 +54,28 @@ public:
         TRY(cv_bus_message_read(message, "s", &value));
         return from_string(value) < 0 ? refuse_value(value) : take(value);
     }
+    // "ExecStart" is also "ExecStartEx", where flags have names.
+    int commands(auto... own) const {
+        int r = 0;
+        (void) ((r = take_commands(own)) || ...);
+        return r;
+    }
 
     // A value that the file will have up to the end of a line, or as a word.
-    int check_text(const char *value) const {
-        return is_setting_text(value) ? 0 : refuse("Invalid %s setting: %s", name, value);
-    }
-    int check_word(const char *value) const {
-        return is_one_line(value) ? 0 : refuse("Invalid %s setting: %s", name, value);
-    }
-    int read_words(OwnedStrings &ret) const {
-        TRY(cv_bus_message_read_strv(message, Out(ret)));
-        for (const char *word : each_string(ret))
-            TRY(check_word(word));
-        return 0;
-    }
-    int write_words(strv_view words, const char *mark = "", UnitWriteFlags more = {}) const {
-        OwnedString line = TRY_NEW(copy_text(mark));
-        const char *separator = "";
-        for (const char *text : each_string(words)) {
-            const OwnedString word(TRY_NEW(setting_word(text)));
-            TRY_NEW(strextend(InOut(line), separator, word.get()));
-            separator = " ";
-        }
-        write(line.get(), more);
-        return 1;
-    }
-    bool is(auto... own) const { return (streq(name, own) || ...); }
-    bool applies() const { return !UNIT_WRITE_FLAGS_NOOP(flags); } // the first pass only looks
-    void write(const char *value, UnitWriteFlags more = {}) const { write_line(name, value, more); }
-    void write_line(const char *key, const char *value, UnitWriteFlags more = {}) const {
-        (void) unit_write_settingf(unit, flags | more, name, "%s=%s", key, value);
-    }
+    int check_text(const char *value) const { return is_setting_text(value) ? 0 : refuse_value(value); }
+    int check_word(const char *value) const { return is_one_line(value) ? 0 : refuse_value(value); }
+    int read_words(OwnedStrings &ret) const;
+
     int refuse_value(const char *value) const { return refuse("Invalid %s setting: %s", name, value); }
     int refuse(const char *reason) const { return cv_bus_error_set(error, BUS_ERROR_INVALID_ARGS, reason); }
     template <typename... Arguments> int refuse(const char *format, Arguments... arguments) const {
         return cv_bus_error_setf(error, BUS_ERROR_INVALID_ARGS, format, arguments...);
+    }
+
+    // For a value that the caller stores: its line says less, or takes effect in another way.
+    void write(const char *value, UnitWriteFlags more = {}) const { write_line(name, value, more); }
+    void write_line(const char *key, const char *value, UnitWriteFlags more = {}) const {
+        (void) unit_write_settingf(unit, flags | more, key, "%s=%s", key, value);
     }
 
     Unit *const unit;
@@ -151,18 +96,8 @@ private:
     int take_time() const;
     int take_signal() const;
     int take_text(bool (*is_valid)(const char *value)) const; // an empty one takes the old value away
-
-    template <typename Field>
-    int take(const char *own,
-             int (*set)(Unit *, const char *, Field *, cv_bus_message *, UnitWriteFlags, cv_bus_error *),
-             Field *field) const {
-        return streq(name, own) ? set(unit, name, field, message, flags, error) : 0;
-    }
-    int take_time(const char *own, usec_t &field, bool zero_is_infinity) const {
-        return streq(name, own) ? bus_set_transient_usec_internal(unit, name, &field, zero_is_infinity,
-                                                                  message, flags, error)
-                                : 0;
-    }
+    int take_commands(const char *key) const;
+    int take_command(const char *key, bool flags_have_names) const;
 };
 
 // A list as the unit's file gets it, whole: the first line drops what the files before it say.

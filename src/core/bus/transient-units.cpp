@@ -28,24 +28,15 @@ static int set_documentation(const TransientSetting &setting) {
         return 0;
     OwnedStrings addresses;
     TRY(cv_bus_message_read_strv(setting.message, Out(addresses)));
-    for (const char *address : each_string(addresses.get()))
+    for (const char *address : each_string(addresses.get())) {
         if (!documentation_url_is_valid(address) || !is_one_line(address) ||
             (strchr(address, '"') && strchr(address, '\'')))
             return setting.refuse("Invalid URL in %s: %s", setting.name, address);
-    if (!setting.applies())
-        return 1;
-    if (strv_is_empty(addresses.get())) {
-        setting.unit->documentation = strv_free(setting.unit->documentation);
-        setting.write("");
-        return 1;
-    }
-    TRY(strv_extend_strv(&setting.unit->documentation, addresses.get(), false));
-    for (const char *address : each_string(addresses.get())) {
         // This reader knows quotes but no escapes.
         const char *const quote = strchr(address, '"') ? "'" : strpbrk(address, WHITESPACE "'") ? "\"" : "";
-        setting.write(TRY_NEW(strjoin(quote, address, quote)).get(), UNIT_ESCAPE_SPECIFIERS);
+        TRY(setting.take(TRY_NEW(strjoin(quote, address, quote)).get(), UNIT_ESCAPE_SPECIFIERS));
     }
-    return 1;
+    return strv_is_empty(addresses.get()) ? setting.take("") : 1;
 }
 
 static int set_slice(const TransientSetting &setting) {
@@ -141,60 +132,73 @@ static int set_client(const TransientSetting &setting) {
     return 1;
 }
 
-static int set_job_timeouts(const TransientSetting &setting) {
-    Unit *u = setting.unit;
-    int r = setting.timeout("JobTimeoutUSec", u->job_timeout);
-    if (r > 0 && setting.applies() && !u->job_running_timeout_set)
-        u->job_running_timeout = u->job_timeout;
-    if (r != 0)
-        return r;
-    r = setting.timeout("JobRunningTimeoutUSec", u->job_running_timeout);
-    if (r > 0 && setting.applies())
-        u->job_running_timeout_set = true;
-    return r;
+static int set_emergency_action(const TransientSetting &setting) {
+    if (!setting.is("JobTimeoutAction", "StartLimitAction", "FailureAction", "SuccessAction"))
+        return 0;
+    const char *text;
+    TRY(cv_bus_message_read(setting.message, "s", &text));
+    EmergencyAction action;
+    const int r = parse_emergency_action(text, setting.unit->manager->runtime_scope, &action);
+    return r == -EOPNOTSUPP ? setting.refuse("%s setting invalid for manager type: %s", setting.name, text)
+           : r < 0          ? setting.refuse_value(text)
+                            : setting.take(text);
 }
 
-static int set_emergency_action(const TransientSetting &setting, const char *name, EmergencyAction &field) {
-    return setting.is(name) ? bus_set_transient_emergency_action(setting.unit, name, &field, setting.message,
-                                                                 setting.flags, setting.error)
-                            : 0;
+static int set_exit_status(const TransientSetting &setting) {
+    if (!setting.is("FailureActionExitStatus", "SuccessActionExitStatus"))
+        return 0;
+    int status;
+    TRY(cv_bus_message_read(setting.message, "i", &status));
+    return status > 255 ? setting.refuse("Exit status must be in range 0…255 or negative.")
+           : status < 0 ? setting.take("")
+                        : setting.take(TRY_NEW(format_text("%i", status)).get());
 }
-static int set_exit_status(const TransientSetting &setting, const char *name, int &field) {
-    return setting.is(name) ? bus_set_transient_exit_status(setting.unit, name, &field, setting.message,
-                                                            setting.flags, setting.error)
-                            : 0;
+
+static bool needs_path(ConditionType type) {
+    return type == CONDITION_NEEDS_UPDATE ||
+           (type >= CONDITION_PATH_EXISTS && type <= CONDITION_FILE_IS_EXECUTABLE);
 }
-static int set_conditions(const TransientSetting &setting, const char *name, Condition *&list,
-                          bool is_condition) {
-    return setting.is(name) ? bus_set_transient_conditions(setting.unit, name, &list, is_condition,
-                                                           setting.message, setting.flags, setting.error)
-                            : 0;
+
+static int set_conditions(const TransientSetting &setting) {
+    const bool are_asserts = setting.is("Asserts");
+    if (!are_asserts && !setting.is("Conditions"))
+        return 0;
+    TRY(cv_bus_message_enter_container(setting.message, 'a', "(sbbs)"));
+    bool any = false;
+    const char *name, *parameter;
+    int trigger, negate;
+    while (TRY(cv_bus_message_read(setting.message, "(sbbs)", &name, &trigger, &negate, &parameter)) > 0) {
+        any = true;
+        const ConditionType type =
+            are_asserts ? assert_type_from_string(name) : condition_type_from_string(name);
+        if (type < 0)
+            return setting.refuse("Invalid condition type: %s", name);
+        if (!*parameter)
+            return setting.refuse("Condition parameter in %s is empty", name);
+        if (needs_path(type) && !path_is_absolute(parameter))
+            return setting.refuse("Path in condition %s is not absolute: %s", name, parameter);
+        // Without marks of its own before it, a parameter's first character could be taken for one.
+        if (!is_setting_text(parameter) || (needs_path(type) && !is_setting_path(parameter)) ||
+            (!negate && (*parameter == '!' || (!trigger && *parameter == '|'))))
+            return setting.refuse("Invalid %s setting: %s", name, parameter);
+        TRY(setting.take_line(name, TRY_NEW(strjoin(trigger ? "|" : "", negate ? "!" : "", parameter)).get(),
+                              UNIT_ESCAPE_SPECIFIERS));
+    }
+    TRY(cv_bus_message_exit_container(setting.message));
+    // Whichever it is, an empty one takes all of them away.
+    return any ? 1 : setting.take_line(are_asserts ? "AssertPathExists" : "ConditionPathExists", "");
 }
 
 static int set_of_new_unit(const TransientSetting &set) {
-    Unit *u = set.unit;
-    return set.path("SourcePath", u->source_path) ?: set.flag("StopWhenUnneeded", u->stop_when_unneeded)
-        ?: set.flag("RefuseManualStart", u->refuse_manual_start)
-        ?: set.flag("RefuseManualStop", u->refuse_manual_stop) ?: set.flag("AllowIsolate", u->allow_isolate)
-        ?: set.flag("DefaultDependencies", u->default_dependencies)
-        ?: set.flag("SurviveFinalKillSignal", u->survive_final_kill_signal)
-        ?: set.word("OnSuccessJobMode", u->on_success_job_mode, job_mode_from_string)
-        ?: set.word("OnFailureJobMode", u->on_failure_job_mode, job_mode_from_string)
-        ?: set.flag("IgnoreOnIsolate", u->ignore_on_isolate) ?: set_job_timeouts(set)
-        ?: set_emergency_action(set, "JobTimeoutAction", u->job_timeout_action)
-        ?: set.text("JobTimeoutRebootArgument", u->job_timeout_reboot_arg)
-        ?: set.time("StartLimitIntervalUSec", u->start_ratelimit.interval)
-        ?: set.number("StartLimitBurst", u->start_ratelimit.burst)
-        ?: set_emergency_action(set, "StartLimitAction", u->start_limit_action)
-        ?: set_emergency_action(set, "FailureAction", u->failure_action)
-        ?: set_emergency_action(set, "SuccessAction", u->success_action)
-        ?: set_exit_status(set, "FailureActionExitStatus", u->failure_action_exit_status)
-        ?: set_exit_status(set, "SuccessActionExitStatus", u->success_action_exit_status)
-        ?: set.text("RebootArgument", u->reboot_arg)
-        ?: set.word("CollectMode", u->collect_mode, collect_mode_from_string)
-        ?: set_conditions(set, "Conditions", u->conditions, true)
-        ?: set_conditions(set, "Asserts", u->asserts, false) ?: set_documentation(set) ?: set_slice(set)
-        ?: set_required_mounts(set) ?: set_dependencies(set) ?: set_client(set);
+    return set.path("SourcePath")
+        ?: set.flag("StopWhenUnneeded", "RefuseManualStart", "RefuseManualStop", "AllowIsolate", "DefaultDependencies",
+                    "SurviveFinalKillSignal", "IgnoreOnIsolate")
+        ?: set.word(job_mode_from_string, "OnSuccessJobMode", "OnFailureJobMode")
+        ?: set.time("JobTimeoutUSec", "JobRunningTimeoutUSec", "StartLimitIntervalUSec")
+        ?: set.number<unsigned>("StartLimitBurst") ?: set.text("JobTimeoutRebootArgument", "RebootArgument")
+        ?: set.word(collect_mode_from_string, "CollectMode") ?: set_emergency_action(set) ?: set_exit_status(set)
+        ?: set_conditions(set) ?: set_documentation(set) ?: set_slice(set) ?: set_required_mounts(set)
+        ?: set_dependencies(set) ?: set_client(set);
 }
 
 // ---- Settings of any unit, at any time ----

@@ -74,14 +74,10 @@ int bus_mount_set_property(Unit *u, const char *name, cv_bus_message *message, u
     if (!is_being_made(u))
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    MountParameters &p = m->parameters_fragment;
-    return set.path("Where", m->where) ?: set.text("What", p.what) ?: set.text("Options", p.options)
-        ?: set.text("Type", p.fstype) ?: set.timeout("TimeoutUSec", m->timeout_usec)
-        ?: set.mode("DirectoryMode", m->directory_mode) ?: set.flag("SloppyOptions", m->sloppy_options)
-        ?: set.flag("LazyUnmount", m->lazy_unmount) ?: set.flag("ForceUnmount", m->force_unmount)
-        ?: set.flag("ReadWriteOnly", m->read_write_only)
+    return set.path("Where") ?: set.text("What", "Options", "Type") ?: set.time("TimeoutUSec")
+        ?: set.mode("DirectoryMode") ?: set.flag("SloppyOptions", "LazyUnmount", "ForceUnmount", "ReadWriteOnly")
         ?: bus_exec_context_set_transient_property(u, &m->exec_context, name, message, flags, error)
-        ?: bus_kill_context_set_transient_property(u, &m->kill_context, name, message, flags, error);
+        ?: bus_kill_context_set_transient_property(u, name, message, flags, error);
 }
 
 int bus_mount_commit_properties(Unit *u) { return realize_again(u); }
@@ -167,37 +163,45 @@ constexpr cv_bus_vtable bus_timer_vtable[] = {
     bus_vtable_end(),
 };
 
-static int set_obsolete_accuracy(Timer *t, const TransientSetting &setting) {
+static int set_obsolete_accuracy(const TransientSetting &setting) {
     if (!setting.is("AccuracySec"))
         return 0;
     log_notice("Client is using obsolete AccuracySec= transient property, please use AccuracyUSec= instead.");
     return TransientSetting(setting.unit, "AccuracyUSec", setting.message, setting.flags, setting.error)
-        .time("AccuracyUSec", t->accuracy_usec);
+        .time("AccuracyUSec");
 }
 
-static int set_monotonic_timers(Timer *t, const TransientSetting &setting) {
+static int take_span(const TransientSetting &setting, TimerBase base, usec_t span) {
+    return setting.take_line(timer_base_to_string(base), exact_timespan(span).text);
+}
+
+static int take_event(const TransientSetting &setting, const char *event) {
+    OwnedCalendarSpec parsed;
+    const int r = calendar_spec_from_string(event, Out(parsed));
+    return r == -EINVAL ? setting.refuse("Invalid calendar spec")
+           : r < 0      ? r
+                        : setting.take_line("OnCalendar", event, UNIT_ESCAPE_SPECIFIERS);
+}
+
+static int set_monotonic_timers(const TransientSetting &setting) {
     if (!setting.is("TimersMonotonic"))
         return 0;
     TRY(cv_bus_message_enter_container(setting.message, 'a', "(st)"));
     bool any = false;
     const char *name;
-    usec_t value;
-    while (TRY(cv_bus_message_read(setting.message, "(st)", &name, &value)) > 0) {
+    usec_t span;
+    while (TRY(cv_bus_message_read(setting.message, "(st)", &name, &span)) > 0) {
         any = true;
         const TimerBase base = timer_base_from_string(name);
         if (base < 0 || base == TIMER_CALENDAR)
             return setting.refuse("Invalid timer base: %s", name);
-        TRY(timer_add_one_monotonic_spec(t, setting.name, base, setting.flags, value));
+        TRY(take_span(setting, base, span));
     }
     TRY(cv_bus_message_exit_container(setting.message));
-    if (!any && setting.applies()) {
-        timer_free_values(t);
-        setting.write_line("OnActiveSec", "");
-    }
-    return 1;
+    return any ? 1 : setting.take_line("OnActiveSec", "");
 }
 
-static int set_calendar_timers(Timer *t, const TransientSetting &setting) {
+static int set_calendar_timers(const TransientSetting &setting) {
     if (!setting.is("TimersCalendar"))
         return 0;
     TRY(cv_bus_message_enter_container(setting.message, 'a', "(ss)"));
@@ -207,18 +211,14 @@ static int set_calendar_timers(Timer *t, const TransientSetting &setting) {
         any = true;
         if (timer_base_from_string(name) != TIMER_CALENDAR)
             return setting.refuse("Invalid timer base: %s", name);
-        TRY(timer_add_one_calendar_spec(t, setting.name, setting.flags, event, setting.error));
+        TRY(take_event(setting, event));
     }
     TRY(cv_bus_message_exit_container(setting.message));
-    if (!any && setting.applies()) {
-        timer_free_values(t);
-        setting.write_line("OnCalendar", "");
-    }
-    return 1;
+    return any ? 1 : setting.take_line("OnCalendar", "");
 }
 
 // One timer a setting, as clients once wrote it.
-static int set_obsolete_timer(Timer *t, const TransientSetting &setting) {
+static int set_obsolete_timer(const TransientSetting &setting) {
     const TimerBase base = timer_base_from_string(setting.name);
     if (base < 0)
         return 0;
@@ -227,25 +227,22 @@ static int set_obsolete_timer(Timer *t, const TransientSetting &setting) {
     if (base == TIMER_CALENDAR) {
         const char *event;
         TRY(cv_bus_message_read(setting.message, "s", &event));
-        return timer_add_one_calendar_spec(t, setting.name, setting.flags, event, setting.error);
+        return take_event(setting, event);
     }
-    usec_t value;
-    TRY(cv_bus_message_read(setting.message, "t", &value));
-    return timer_add_one_monotonic_spec(t, setting.name, base, setting.flags, value);
+    usec_t span;
+    TRY(cv_bus_message_read(setting.message, "t", &span));
+    return take_span(setting, base, span);
 }
 
 int bus_timer_set_property(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
                            cv_bus_error *error) {
-    Timer *t = as<Timer>(u);
     if (!is_being_made(u))
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.time("AccuracyUSec", t->accuracy_usec) ?: set_obsolete_accuracy(t, set)
-        ?: set.time("RandomizedDelayUSec", t->random_usec) ?: set.flag("FixedRandomDelay", t->fixed_random_delay)
-        ?: set.flag("WakeSystem", t->wake_system) ?: set.flag("Persistent", t->persistent)
-        ?: set.flag("RemainAfterElapse", t->remain_after_elapse)
-        ?: set.flag("OnTimezoneChange", t->on_timezone_change) ?: set.flag("OnClockChange", t->on_clock_change)
-        ?: set_monotonic_timers(t, set) ?: set_calendar_timers(t, set) ?: set_obsolete_timer(t, set);
+    return set.time("AccuracyUSec", "RandomizedDelayUSec") ?: set_obsolete_accuracy(set)
+        ?: set.flag("FixedRandomDelay", "WakeSystem", "Persistent", "RemainAfterElapse", "OnTimezoneChange",
+                    "OnClockChange")
+        ?: set_monotonic_timers(set) ?: set_calendar_timers(set) ?: set_obsolete_timer(set);
 }
 
 // ---- Paths ----
@@ -269,18 +266,7 @@ constexpr cv_bus_vtable bus_path_vtable[] = {
     bus_vtable_end(),
 };
 
-static int add_path(Path *p, PathType type, const char *path) {
-    OwnedString copy = TRY_NEW(copy_text(path));
-    PathSpec *s = TRY_NEW(allocate_zeroed<PathSpec>());
-    s->unit = &p->meta;
-    s->path = path_simplify(copy.release());
-    s->type = type;
-    s->inotify_fd = -EBADF;
-    list_prepend<&PathSpec::spec>(p->specs, s);
-    return 0;
-}
-
-static int set_paths(Path *p, const TransientSetting &setting) {
+static int set_paths(const TransientSetting &setting) {
     if (!setting.is("Paths"))
         return 0;
     TRY(cv_bus_message_enter_container(setting.message, 'a', "(ss)"));
@@ -288,36 +274,27 @@ static int set_paths(Path *p, const TransientSetting &setting) {
     const char *name, *path;
     while (TRY(cv_bus_message_read(setting.message, "(ss)", &name, &path)) > 0) {
         any = true;
-        const PathType type = path_type_from_string(name);
-        if (type < 0)
+        if (path_type_from_string(name) < 0)
             return setting.refuse("Unknown path type: %s", name);
         if (is_empty(path))
             return setting.refuse("Path in %s is empty", name);
         if (!path_is_absolute(path))
             return setting.refuse("Path in %s is not absolute: %s", name, path);
-        TRY(setting.check_text(path));
-        if (setting.applies()) {
-            TRY(add_path(p, type, path));
-            setting.write_line(name, path, UNIT_ESCAPE_SPECIFIERS);
-        }
+        if (!is_setting_path(path) || !is_setting_text(path))
+            return setting.refuse_value(path);
+        TRY(setting.take_line(name, path, UNIT_ESCAPE_SPECIFIERS));
     }
     TRY(cv_bus_message_exit_container(setting.message));
-    if (!any && setting.applies()) {
-        path_free_specs(p);
-        setting.write_line("PathExists", "");
-    }
-    return 1;
+    return any ? 1 : setting.take_line("PathExists", "");
 }
 
 int bus_path_set_property(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
                           cv_bus_error *error) {
-    Path *p = as<Path>(u);
     if (!is_being_made(u))
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.flag("MakeDirectory", p->make_directory) ?: set.mode("DirectoryMode", p->directory_mode)
-        ?: set.number("TriggerLimitBurst", p->trigger_limit.burst)
-        ?: set.time("TriggerLimitIntervalUSec", p->trigger_limit.interval) ?: set_paths(p, set);
+    return set.flag("MakeDirectory") ?: set.mode("DirectoryMode") ?: set.number<unsigned>("TriggerLimitBurst")
+        ?: set.time("TriggerLimitIntervalUSec") ?: set_paths(set);
 }
 
 // ---- Automounts ----
@@ -334,12 +311,10 @@ constexpr cv_bus_vtable bus_automount_vtable[] = {
 
 int bus_automount_set_property(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
                                cv_bus_error *error) {
-    Automount *a = as<Automount>(u);
     if (!is_being_made(u))
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.path("Where", a->where) ?: set.text("ExtraOptions", a->extra_options)
-        ?: set.timeout("TimeoutIdleUSec", a->timeout_idle_usec) ?: set.mode("DirectoryMode", a->directory_mode);
+    return set.path("Where") ?: set.text("ExtraOptions") ?: set.time("TimeoutIdleUSec") ?: set.mode("DirectoryMode");
 }
 
 // ---- Devices, slices and targets ----

@@ -159,6 +159,7 @@ static constexpr Setting unit_settings[] = {
     {"AssertFirstBoot", config_parse_unit_condition_string, CONDITION_FIRST_BOOT, offsetof(Unit, asserts)},
     {"AssertArchitecture", config_parse_unit_condition_string, CONDITION_ARCHITECTURE,
      offsetof(Unit, asserts)},
+    {"AssertFirmware", config_parse_unit_condition_string, CONDITION_FIRMWARE, offsetof(Unit, asserts)},
     {"AssertVirtualization", config_parse_unit_condition_string, CONDITION_VIRTUALIZATION,
      offsetof(Unit, asserts)},
     {"AssertHost", config_parse_unit_condition_string, CONDITION_HOST, offsetof(Unit, asserts)},

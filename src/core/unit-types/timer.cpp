@@ -322,43 +322,6 @@ char *timer_base_to_usec_string(TimerBase base) {
     return asprintf(&text, "%.*sUSec", static_cast<int>(end - name), name) < 0 ? nullptr : text;
 }
 
-// ---- Transient timers ----
-
-static int add_value(Timer *t, TimerBase base, usec_t usec, OwnedCalendarSpec event) {
-    TimerValue *value = TRY_NEW(allocate_zeroed<TimerValue>());
-    value->base = base;
-    value->value = usec;
-    value->calendar_spec = event.release();
-    list_prepend<&TimerValue::value_links>(t->values, value);
-    return 1;
-}
-
-int timer_add_one_monotonic_spec(Timer *t, const char *name, TimerBase base, UnitWriteFlags flags,
-                                 usec_t usec) {
-    check(t && name);
-    if (UNIT_WRITE_FLAGS_NOOP(flags))
-        return 1;
-    (void) unit_write_settingf(&t->meta, flags | UNIT_ESCAPE_SPECIFIERS, name, "%s=%s",
-                               timer_base_to_string(base),
-                               timespan_text(usec, usec % USEC_PER_MSEC ? 1 : USEC_PER_MSEC).text);
-    return add_value(t, base, usec, {});
-}
-
-int timer_add_one_calendar_spec(Timer *t, const char *name, UnitWriteFlags flags, const char *text,
-                                cv_bus_error *error) {
-    check(t && name && text);
-    OwnedCalendarSpec event;
-    const int r = calendar_spec_from_string(text, Out(event));
-    if (r == -EINVAL)
-        return cv_bus_error_set(error, "org.freedesktop.DBus.Error.InvalidArgs", "Invalid calendar spec");
-    TRY(r);
-    if (UNIT_WRITE_FLAGS_NOOP(flags))
-        return 1;
-    (void) unit_write_settingf(&t->meta, flags | UNIT_ESCAPE_SPECIFIERS, name, "%s=%s",
-                               timer_base_to_string(TIMER_CALENDAR), text);
-    return add_value(t, TIMER_CALENDAR, 0, static_cast<OwnedCalendarSpec &&>(event));
-}
-
 // ---- What the started unit learns ----
 
 static const ActivationDetailsTimer *of_timer(const ActivationDetails *details) {

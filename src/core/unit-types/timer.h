@@ -1,7 +1,6 @@
 #pragma once
 // A timer starts another unit at given times or after given spans.
 #include "core/units/activation-details.h"
-#include "core/units/transient-files.h"
 #include "core/units/unit.h"
 #include "shared/config/calendar-events.h"
 
@@ -61,11 +60,6 @@ CV_API_BEGIN
 void timer_free_values(Timer *t);
 char *timer_base_to_usec_string(TimerBase base); // the name of the property: "OnBootUSec"
 usec_t timer_next_elapse_monotonic(const Timer *t);
-// For transient timers. 1: the value was taken.
-int timer_add_one_monotonic_spec(Timer *t, const char *name, TimerBase base, UnitWriteFlags flags,
-                                 usec_t usec);
-int timer_add_one_calendar_spec(Timer *t, const char *name, UnitWriteFlags flags, const char *text,
-                                cv_bus_error *error);
 
 DECLARE_NAMES(timer_base, TimerBase);
 DECLARE_NAMES(timer_result, TimerResult);

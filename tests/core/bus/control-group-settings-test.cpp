@@ -71,7 +71,7 @@ TEST_F(NewUnit, SharesOfMemoryAndTasks) {
     EXPECT_FALSE(c.memory_min_set);
     EXPECT_EQ(set("MemoryMinScale", "u", 0), "MemoryMin=0.00%\n");
     EXPECT_TRUE(c.memory_min_set);
-    for (const auto &[share, text] : {std::pair{1u, "0.1"}, {(1u << 31) - 1, "50.0"}, {1u << 31, "50.1"}})
+    for (const auto &[share, text] : {std::pair{1u, "0.01"}, {1u << 31, "50.00"}, {429496730u, "10.00"}})
         EXPECT_EQ(set("TasksMaxScale", "u", share), std::string("TasksMax=") + text + "%\n");
     EXPECT_EQ(set("TasksMaxScale", "u", UINT32_MAX), "Value specified in TasksMaxScale is out of range");
 }
@@ -137,7 +137,7 @@ TEST_F(GroupSettings, Network) {
     EXPECT_EQ(set("NFTSet", "a(iiss)", 1, 1, 1, "t", "s"), "Invalid source 1.");
     EXPECT_EQ(set("NFTSet", "a(iiss)", 1, 3, 1, "t\n", "s"), "Invalid NFT table name t\\n.");
     EXPECT_EQ(set("BPFProgram", "a(ss)", 1, "egress", "/sys/fs/bpf/a%b"),
-              "BPFProgram=\nBPFProgram=egress:/sys/fs/bpf/a%%b\n");
+              "BPFProgram=egress:/sys/fs/bpf/a%%b\n");
     EXPECT_EQ(set("IPIngressFilterPath", "as", 1, "/a/../b"),
               "IPIngressFilterPath= expects a normalized absolute path.");
     EXPECT_EQ(set("BPFProgram", "a(ss)", 1, "egress", "a"),

@@ -1,8 +1,11 @@
-// Whatever text a client gives to a new unit, the unit's file brings it back unchanged.
+// Whatever a client gives to a new unit is what it has, and the unit's file brings it back unchanged.
 #include "core/bus/object-tables.h"
 #include "core/bus/transient-units.h"
 #include "core/execution/execution-queries.h"
 #include "tests/core/bus/bus-settings.h"
+
+#include <gmock/gmock.h>
+#include <sstream>
 
 struct TextsReadBack : BusSettings {
     unsigned n_taken = 0;
@@ -72,6 +75,35 @@ struct TextsReadBack : BusSettings {
         return all.substr(start, all.find("DICT_ENTRY", start) - start);
     }
 
+    // As a dump shows it: "STRING \"x\";"
+    static std::string last_value(cv_bus_message *request) {
+        std::istringstream dump(
+            ::written([&](FILE *f) { cv_bus_message_dump(request, f, CV_BUS_MESSAGE_DUMP_SUBTREE_ONLY); }));
+        std::string value;
+        for (std::string line; std::getline(dump, line);)
+            if (const size_t start = line.find_first_not_of(' '); start != line.npos && line[start] != '}')
+                value = line.substr(start);
+        return value;
+    }
+
+    // These show other forms, leave out names that nobody knows, or show what is there in their place.
+    static constexpr const char *changed[] = {"SystemCallFilter",
+                                              "SystemCallLog",
+                                              "RestrictNetworkInterfaces",
+                                              "PIDFile",
+                                              "Listen",
+                                              "What",
+                                              "Type",
+                                              "Options",
+                                              "LimitNICE",
+                                              "LimitNICESoft",
+                                              "IOSchedulingClass",
+                                              "TimerSlackNSec"};
+    bool is_changed(const char *name) const {
+        return std::ranges::count(changed, std::string(name)) ||
+               (number == 0 && strstr(name, "Timeout")); // none
+    }
+
     // Whether the text is one for this setting.
     bool try_text(const char *type, const cv_bus_vtable *table, void *(*record)(Unit *u), const char *name,
                   const char *types, const Texts &texts) {
@@ -89,9 +121,11 @@ struct TextsReadBack : BusSettings {
         const std::string file = text_of_file(u->fragment_path);
         Unit *twin = load("twin-" + std::string(u->id));
         const std::string complaints = errors_of([&] { read(twin, file); });
-        EXPECT_EQ(property(u, table, record(u), name), property(twin, table, record(twin), name))
-            << name << "\n"
-            << file << complaints;
+        const std::string shown = property(u, table, record(u), name);
+        EXPECT_EQ(shown, property(twin, table, record(twin), name)) << name << "\n" << file << complaints;
+        if (!is_changed(name)) {
+            EXPECT_THAT(shown, testing::HasSubstr(last_value(wanted.get()))) << file;
+        }
         return true;
     }
 

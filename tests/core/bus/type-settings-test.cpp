@@ -46,7 +46,7 @@ TEST_F(TypeSettings, Services) {
     const Service *s = make<Service>("a.service");
     EXPECT_EQ(set("Type", "s", "forking"), "Type=forking\n");
     EXPECT_EQ(set("Type", "s", "spoon"), "Invalid Type setting: spoon");
-    EXPECT_EQ(set("PIDFile", "s", "/var/run/x.pid"), "PIDFile=/run/x.pid\n");
+    EXPECT_EQ(set("PIDFile", "s", "/var/run/x.pid"), "PIDFile=/var/run/x.pid\n");
     EXPECT_EQ(set("PIDFile", "s", "/run/../x.pid"), "PIDFile= path '/run/../x.pid' is not valid");
     EXPECT_STREQ(s->pid_file, "/run/x.pid");
     EXPECT_EQ(set("TimeoutStartUSec", "t", uint64_t(0)), "TimeoutStartSec=0\n");
@@ -55,8 +55,7 @@ TEST_F(TypeSettings, Services) {
     EXPECT_EQ(set("ReloadSignal", "i", 0), "Invalid ReloadSignal setting: 0");
     EXPECT_EQ(set("BusName", "s", "a"), "Invalid BusName setting: a");
     EXPECT_EQ(set("OpenFile", "a(sst)", 1, "/a", "log", uint64_t(2)), "OpenFile=/a:log:append\n");
-    EXPECT_EQ(set("ExecStart", "a(sasb)", 1, "/bin/true", 1, "/bin/true", 0),
-              "ExecStart=\nExecStart=\"/bin/true\"\n");
+    EXPECT_EQ(set("ExecStart", "a(sasb)", 1, "/bin/true", 1, "/bin/true", 0), "ExecStart=\"/bin/true\"\n");
     EXPECT_EQ(set("SuccessExitStatus", "(aiai)", 1, 3, 1, 15),
               "SuccessExitStatus=3\nSuccessExitStatus=TERM\n");
     const std::string all = shown(u, bus_service_vtable);

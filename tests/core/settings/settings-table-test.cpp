@@ -23,7 +23,7 @@ TEST(SettingsTable, FindsEveryKeyOfItsListAndNothingElse) {
         EXPECT_FALSE(find(key + "x"s)) << key;
         EXPECT_FALSE(find(std::string(key, strlen(key) - 1))) << key;
     }
-    EXPECT_EQ(sections, (std::map<std::string, int>{{"Unit", 115},
+    EXPECT_EQ(sections, (std::map<std::string, int>{{"Unit", 116},
                                                     {"Service", 273},
                                                     {"Socket", 286},
                                                     {"Mount", 234},
