@@ -87,7 +87,9 @@ static bool has_workers() {
 static int help(void *) {
     reset_cached_pid();
     (void) prctl(PR_SET_NAME, "(cv-errands)");
-    if (prctl(PR_SET_PDEATHSIG, SIGKILL) < 0 || getppid() != caller) // which may have ended before
+    (void) prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (const pid_t parent = getppid();
+        parent != caller && parent != 0) // it ended before; 0: another namespace
         return 0;
     sigset_t all;
     sigfillset(&all);
