@@ -117,6 +117,21 @@ TEST_F(ProcessChannels, SlowEndsOfDescriptorsHoldNobodyUp) {
     EXPECT_GE(cv_event_run(m->event, 0), 0);
 }
 
+TEST_F(ProcessChannels, OnlyServicesWithAStoreKeepDescriptors) {
+    run_in_child([&] {
+        ASSERT_GE(cv_event_new(&m->event), 0);
+        ASSERT_EQ(manager_setup_notify(m), 0);
+        self.pid = getpid();
+        ASSERT_GE(hashmap_ensure_put(&m->watch_pids, &pidref_hash_ops, &self, &a.meta), 0);
+        EXPECT_THAT(notify("FDSTORE=1", 1, STDERR_FILENO), testing::HasSubstr("extra auxiliary fds"));
+        EXPECT_EQ(a.n_fd_store, 0u);
+        a.n_fd_store_max = 1;
+        EXPECT_EQ(notify("FDSTORE=1\nFDNAME=errors", 1, STDERR_FILENO), "");
+        ASSERT_EQ(a.n_fd_store, 1u);
+        EXPECT_STREQ(a.fd_store->fdname, "errors");
+    });
+}
+
 TEST_F(ProcessChannels, EveryUnitOfAProcessHearsItOnce) {
     ASSERT_EQ(manager_setup_notify(m), 0);
     EXPECT_THAT(notify("STATUS=lost"), testing::HasSubstr("Cannot find unit"));
