@@ -234,7 +234,14 @@ static int set_up_transient_unit(Unit *u, cv_bus_message *message, cv_bus_error 
     return r < 0 ? log_error_errno(r, "Failed to watch sender: %m") : 0;
 }
 
-static int make_transient_unit(Manager *m, cv_bus_message *message, const char *name, Unit **ret,
+static int check_loaded(Unit *u, cv_bus_error *error) {
+    return u->load_state == UNIT_NOT_FOUND // the file that was just written isn't complete
+               ? cv_bus_error_set_errnof(error, u->load_error, "Failed to write the file of unit %s: %m",
+                                         u->id)
+               : bus_unit_validate_load_state(u, error);
+}
+
+static int make_transient_unit(Manager *m, cv_bus_message *message, const char *name, Set **made, Unit **ret,
                                cv_bus_error *error) {
     const UnitType type = unit_name_to_type(name);
     if (type < 0)
@@ -247,27 +254,44 @@ static int make_transient_unit(Manager *m, cv_bus_message *message, const char *
     if (!unit_is_pristine(u))
         return cv_bus_error_setf(error, MANAGER_ERROR("UnitExists"),
                                  "Unit %s was already loaded or has a fragment file.", name);
+    TRY(set_ensure_put(made, nullptr, u));
     TRY(unit_make_transient(u));
-    const int r = set_up_transient_unit(u, message, error);
-    if (r < 0) // others may depend on the unit, which stays for them and for the next attempt
-        unit_undo_transient(u);
+    TRY(set_up_transient_unit(u, message, error));
     unit_add_to_load_queue(u);
     manager_dispatch_load_queue(m);
-    TRY(r);
+    TRY(check_loaded(u, error));
     *ret = u;
     return 0;
 }
 
-static int make_auxiliary_units(Manager *m, cv_bus_message *message, cv_bus_error *error) {
+static int make_auxiliary_units(Manager *m, cv_bus_message *message, Set **made, cv_bus_error *error) {
     TRY(cv_bus_message_enter_container(message, 'a', "(sa(sv))"));
     while (TRY(cv_bus_message_enter_container(message, 'r', "sa(sv)")) > 0) {
         const char *name;
         Unit *u;
         TRY(cv_bus_message_read(message, "s", &name));
-        TRY(make_transient_unit(m, message, name, &u, error));
+        TRY(make_transient_unit(m, message, name, made, &u, error));
         TRY(cv_bus_message_exit_container(message));
     }
     return cv_bus_message_exit_container(message);
+}
+
+static int start_transient_units(Manager *m, cv_bus_message *message, const char *name, JobMode mode,
+                                 Set **made, cv_bus_error *error) {
+    Unit *u;
+    TRY(make_transient_unit(m, message, name, made, &u, error));
+    TRY(make_auxiliary_units(m, message, made, error));
+    return bus_unit_queue_job(message, u, JOB_START, mode, {}, error);
+}
+
+// Others may depend on the units, which stay for them and for the next attempt.
+static void undo_units(Manager *m, const Set *made) {
+    for (const Unit *u : values<Unit>(made))
+        if (u->job) // it starts: only the answer failed
+            return;
+    for (Unit *u : values<Unit>(made))
+        (void) unit_start_over(u);
+    manager_dispatch_load_queue(m);
 }
 
 MANAGER_METHOD(manager_method_start_transient_unit) {
@@ -279,10 +303,11 @@ MANAGER_METHOD(manager_method_start_transient_unit) {
     if (mode < 0)
         return cv_bus_error_setf(error, INVALID_ARGS, "Job mode %s is invalid.", mode_name);
     REQUIRE_ACCESS(bus_verify_manage_units_async(m, message, error));
-    Unit *u;
-    TRY(make_transient_unit(m, message, name, &u, error));
-    TRY(make_auxiliary_units(m, message, error));
-    return bus_unit_queue_job(message, u, JOB_START, mode, {}, error);
+    OwnedSet made;
+    const int r = start_transient_units(m, message, name, mode, InOut(made), error);
+    if (r < 0)
+        undo_units(m, made.get());
+    return r;
 }
 
 // ---- Jobs ----

@@ -164,13 +164,3 @@ int unit_make_transient(Unit *u) {
     fputs("# This is a transient unit file, created programmatically via the corvane API. Do not edit.\n", f);
     return 0;
 }
-
-void unit_undo_transient(Unit *u) {
-    check(u->transient_file);
-    fclose(u->transient_file);
-    u->transient_file = nullptr;
-    (void) unlink(u->fragment_path);
-    free(u->fragment_path);
-    u->fragment_path = nullptr;
-    u->transient = u->bus_track_add = false;
-}

@@ -23,5 +23,4 @@ int unit_write_setting(Unit *u, UnitWriteFlags flags, const char *name, const ch
 int unit_write_settingf(Unit *u, UnitWriteFlags flags, const char *name, const char *format, ...)
     __attribute__((format(printf, 4, 5)));
 int unit_make_transient(Unit *u);
-void unit_undo_transient(Unit *u); // before it was loaded: nothing is left of the file
 CV_API_END

@@ -260,6 +260,21 @@ int unit_merge_by_name(Unit *u, const char *name) {
     return other ? unit_merge(u, other) : unit_add_name(u, name);
 }
 
+int unit_start_over(Unit *u) {
+    const OwnedString name = TRY_NEW(copy_text(u->id));
+    OwnedUnit fresh(TRY_NEW(unit_new(u->manager, UNIT_VTABLE(u)->object_size)));
+    unit_remove_dependencies(u, _UNIT_DEPENDENCY_MASK_FULL);
+    TRY(reserve_for_merge(fresh.get(), u));
+    while (UnitRef *ref = u->refs_by_target)
+        unit_ref_set(ref, ref->source, fresh.get());
+    take_edges(fresh.get(), u);
+    unit_free(u);
+    TRY(unit_add_name(fresh.get(), name.get()));
+    unit_add_to_load_queue(fresh.get());
+    unit_add_to_gc_queue(fresh.release());
+    return 0;
+}
+
 // ---- After a reload ----
 
 int unit_coldplug(Unit *u) {

@@ -12,6 +12,8 @@ int unit_find_drop_ins(Unit *u, const char *dir_suffix, const char *file_suffix,
 int process_deps(Unit *u, UnitDependency dependency, const char *dir_suffix);
 int unit_merge(Unit *u, Unit *other);
 int unit_merge_by_name(Unit *u, const char *name);
+// A unit of the same name that has no settings yet takes its place. What others say about it stays.
+int unit_start_over(Unit *u);
 int unit_load_related_unit(Unit *u, const char *suffix, Unit **ret);
 int unit_coldplug(Unit *u);
 void unit_catchup(Unit *u);

@@ -342,15 +342,26 @@ TEST_F(ManagerUnits, CanBeMadeByClients) {
 
     // Also when another unit keeps it.
     load("b.target", "[Unit]\nDefaultDependencies=no\nWants=named.service\n")->perpetual = true;
-    const auto start_named = [&](bool hold) {
-        return call("StartTransientUnit", "ssa(sv)a(sa(sv))", "named.service", "replace", 3,
-                    "DefaultDependencies", "b", 0, "ExecStart", "a(sasb)", 1, "/bin/true", 1, "true", 0,
-                    "AddRef", "b", int{hold}, 0);
+    const auto start_named = [&](bool hold, const char *type = "simple", const char *second = "") {
+        return call("StartTransientUnit", "ssa(sv)a(sa(sv))", "named.service", "replace", 5, "Type", "s",
+                    type, "DefaultDependencies", "b", 0, "After", "as", 1, "b.target", "ExecStart", "a(sasb)",
+                    1, "/bin/true", 1, "true", 0, "AddRef", "b", int{hold}, *second ? 1 : 0, second, 0);
     };
     EXPECT_THAT(start_named(true), StartsWith("InvalidArgs: ")); // only clients of a broker can hold units
+    EXPECT_EQ(start_named(false, "dbus"), "BadUnitSetting: Unit named.service has a bad unit file setting.");
+    EXPECT_EQ(start_named(false, "simple", "empty.service"),
+              "BadUnitSetting: Unit empty.service has a bad unit file setting.");
     work_off_queues();
-    ASSERT_NE(manager_get_unit(m, "named.service"), nullptr);
+    const Unit *const named = manager_get_unit(m, "named.service");
+    ASSERT_TRUE(named);
+    EXPECT_EQ(named->load_state, UNIT_NOT_FOUND);
+    EXPECT_FALSE(folder.has("transient/named.service"));
     EXPECT_THAT(start_named(false), HasSubstr("/job/"));
+    EXPECT_EQ(as<Service>(load("named.service"))->exec_command[SERVICE_EXEC_START]->command.next, nullptr);
+
+    ASSERT_EQ(symlink("/dev/full", folder.path("transient/full.slice").c_str()), 0);
+    EXPECT_THAT(start("full.slice"),
+                HasSubstr("Failed to write the file of unit full.slice: No space left on device"));
 }
 
 // ---- Lists ----
