@@ -64,6 +64,33 @@ static const char *directory_for(const Unit *u, UnitWriteFlags flags) {
     return flags & UNIT_PERSISTENT ? paths.persistent_control : paths.runtime_control;
 }
 
+// Of two files with one name, that for good hides the one until the next boot. So the latter gets a level of
+// its own where it has to change the former.
+constexpr unsigned LEVEL = 50, LEVEL_OVER_LASTING = 51;
+
+static int remove_until_reboot(Unit *u, const char *name) {
+    const char *const directory = u->manager->lookup_paths.runtime_control;
+    for (const unsigned level : {LEVEL, LEVEL_OVER_LASTING}) {
+        OwnedString folder, path;
+        TRY(drop_in_file(directory, u->id, level, name, Out(folder), Out(path)));
+        (void) unlink(path.get());
+        strv_remove(u->dropin_paths, path.get());
+    }
+    return 0;
+}
+
+static int find_control_file(const Unit *u, const char *directory, const char *name, OwnedString &folder,
+                             OwnedString &path) {
+    const LookupPaths &paths = u->manager->lookup_paths;
+    unsigned level = LEVEL;
+    if (directory == paths.runtime_control && paths.persistent_control) {
+        TRY(drop_in_file(paths.persistent_control, u->id, LEVEL, name, Out(folder), Out(path)));
+        if (access(path.get(), F_OK) >= 0)
+            level = LEVEL_OVER_LASTING;
+    }
+    return drop_in_file(directory, u->id, level, name, Out(folder), Out(path));
+}
+
 static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, const char *settings) {
     const char *directory = directory_for(u, flags);
     if (!directory)
@@ -72,11 +99,8 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
         TRY_NEW(strjoin("# This is a drop-in unit file extension, created via \"corvanectl set-property\"\n"
                         "# or an equivalent operation. Do not edit.\n",
                         settings));
-    OwnedString folder, path, hidden;
-    const char *until_reboot = u->manager->lookup_paths.runtime_control;
-    if ((flags & UNIT_PERSISTENT) && until_reboot) // a file there is hidden from now on
-        TRY(drop_in_file(until_reboot, u->id, 50, name, Out(folder), Out(hidden)));
-    TRY(drop_in_file(directory, u->id, 50, name, Out(folder), Out(path)));
+    OwnedString folder, path;
+    TRY(find_control_file(u, directory, name, folder, path));
     (void) mkdir_p_label(folder.get(), 0755);
     if (u->manager->unit_path_cache && // a folder that isn't known there would never be looked at
         TRY(set_put_strdup(&u->manager->unit_path_cache, folder.get())) > 0)
@@ -84,8 +108,8 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
     TRY(write_string_file_atomic_label_ts(path.get(), text.get(), nullptr));
     TRY(strv_consume(&u->dropin_paths, path.release()));
     strv_uniq(u->dropin_paths);
-    if (hidden)
-        strv_remove(u->dropin_paths, hidden.get());
+    if (directory == u->manager->lookup_paths.persistent_control && u->manager->lookup_paths.runtime_control)
+        TRY(remove_until_reboot(u, name));
     u->dropin_mtime = now(CLOCK_REALTIME);
     return 0;
 }

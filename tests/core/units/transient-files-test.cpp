@@ -58,6 +58,14 @@ TEST_F(TransientFiles, ExtendUnitsThatHaveFiles) {
               "# This is a drop-in unit file extension, created via \"corvanectl set-property\"\n"
               "# or an equivalent operation. Do not edit.\n[Service]\nCPUWeight=2\n");
     EXPECT_EQ(strv_length(u->dropin_paths), 1u);
+    EXPECT_FALSE(folder.has("runtime/a.service.d/50-CPUWeight.conf"));
+    // Until the next boot another value may hold, for which the file for good makes room.
+    const char *const over_lasting = "runtime/a.service.d/51-CPUWeight.conf";
+    EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME, "CPUWeight", "CPUWeight=3"), 0);
+    EXPECT_TRUE(folder.has(over_lasting));
+    EXPECT_EQ(unit_write_setting(u, UNIT_PERSISTENT, "CPUWeight", "CPUWeight=4"), 0);
+    EXPECT_FALSE(folder.has(over_lasting));
+    EXPECT_EQ(strv_length(u->dropin_paths), 1u);
     EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME, "Description", "Description=x"), 0);
     EXPECT_TRUE(folder.has("runtime/a.service.d/50-Description.conf"));
 
