@@ -606,6 +606,34 @@ TEST(ServiceManager, DoesWhatClientsAsk) {
     });
 }
 
+TEST(ServiceManager, ReloadsKeepWhatClientsSet) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("limited.service", "[Service]\nExecStart=/bin/sleep 100\n");
+        machine.boot("limited.service");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            call_manager("StartTransientUnit", "ssa(sv)a(sa(sv))", "extra.service", "fail", 3, "ExecStart",
+                         "a(sasb)", 1, "/bin/sleep", 2, "sleep", "100", 0, "ExecReload", "a(sasb)", 1,
+                         "/bin/sh", 3, "sh", "-c",
+                         "kill -0 $MAINPID && cat /run/credentials/*/* > /srv/reloaded", 0, "SetCredential",
+                         "a(say)", 1, "token", 6, 's', 'e', 'c', 'r', 'e', 't', 0);
+            struct stat status;
+            EXPECT_EQ(stat("/run/corvane/transient/extra.service", &status), 0);
+            EXPECT_EQ(status.st_mode & 0777, 0600u);
+            for (const int until_reboot : {false, true})
+                call_manager("SetUnitProperties", "sba(sv)", "limited.service", until_reboot, 1, "CPUWeight",
+                             "t", uint64_t(71 + until_reboot));
+            call_manager("Reload", "");
+            call_manager("ReloadUnit", "ss", "extra.service", "replace");
+            const OwnedMessage answer = call_manager("Dump", "");
+            const char *dump = "";
+            EXPECT_GT(cv_bus_message_read(answer.get(), "s", &dump), 0);
+            EXPECT_THAT(dump, HasSubstr("CPUWeight: 72\n"));
+        });
+        EXPECT_TRUE(machine.writes("reloaded", "secret"));
+    });
+}
+
 // A manager without privileges, whose own units are in a sandbox all the same.
 TEST(ServiceManager, UsersHaveTheirOwn) {
     in_small_machine([](SmallMachine &machine) {

@@ -12,6 +12,7 @@
 #include "shared/images/partition-designators.h"
 
 #include <algorithm>
+#include <linux/capability.h>
 #include <span>
 #include <sys/mount.h>
 #include <syslog.h>
@@ -103,6 +104,12 @@ static int append_log_patterns(const ExecContext *c, cv_bus_message *reply) {
 
 // ---- Credentials ----
 
+static bool may_see_secrets(cv_bus_message *reply) {
+    cv_bus_message *const call = cv_bus_get_current_message(cv_bus_message_get_bus(reply));
+    return call && cv_bus_query_sender_privilege(call, CAP_SYS_ADMIN) > 0;
+}
+
+// Others learn only the names of those that aren't encrypted.
 template <bool encrypted> static int append_credentials(const ExecContext *c, cv_bus_message *reply) {
     TRY(cv_bus_message_open_container(reply, 'a', "(say)"));
     for (const ExecSetCredential *credential : values<ExecSetCredential>(c->set_credentials)) {
@@ -110,7 +117,8 @@ template <bool encrypted> static int append_credentials(const ExecContext *c, cv
             continue;
         TRY(cv_bus_message_open_container(reply, 'r', "say"));
         TRY(cv_bus_message_append(reply, "s", credential->id));
-        TRY(cv_bus_message_append_array(reply, 'y', credential->data, credential->size));
+        TRY(cv_bus_message_append_array(reply, 'y', credential->data,
+                                        encrypted || may_see_secrets(reply) ? credential->size : 0));
         TRY(cv_bus_message_close_container(reply));
     }
     return cv_bus_message_close_container(reply);

@@ -70,3 +70,15 @@ TEST_F(ExecutionProperties, WhatProcessesGetWithoutASetting) {
     EXPECT_THAT(value(all, "SetLoginEnvironment"), HasSubstr("BOOLEANfalse;"));
     EXPECT_THAT(value(all, "IOSchedulingPriority"), HasSubstr("INT324;"));
 }
+
+TEST_F(ExecutionProperties, SecretsAreForPrivilegedClients) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can be somebody else";
+    std::destroy_at(&buses);
+    ASSERT_EQ(seteuid(65534), 0);
+    std::construct_at(&buses);
+    ASSERT_EQ(seteuid(0), 0);
+    const std::string all = properties("SetCredential=a:b\nSetCredentialEncrypted=c:eHl6\n");
+    EXPECT_THAT(value(all, "SetCredential"), HasSubstr("STRING\"a\";ARRAY\"y\"{};"));
+    EXPECT_THAT(value(all, "SetCredentialEncrypted"), HasSubstr("STRING\"c\";ARRAY\"y\"{BYTE120;"));
+}
