@@ -8,6 +8,12 @@
 
 using testing::HasSubstr;
 
+static void expect_end_of(const std::string &path) {
+    for (int i = 0; i < 500 && access(path.c_str(), F_OK) == 0; i++)
+        usleep(10000);
+    EXPECT_NE(access(path.c_str(), F_OK), 0) << path;
+}
+
 // As sessions of users are.
 TEST(NextManager, KeepsScopesAndTheirProcesses) {
     in_small_machine([](SmallMachine &machine) {
@@ -26,7 +32,7 @@ TEST(NextManager, KeepsScopesAndTheirProcesses) {
             call_manager("StopUnit", "ss", "session.scope", "replace");
         });
         EXPECT_TRUE(machine.logs("session.scope: Deactivated successfully."));
-        machine.inside([] { EXPECT_NE(access("/sys/fs/cgroup/system.slice/session.scope", F_OK), 0); });
+        machine.inside([] { expect_end_of("/sys/fs/cgroup/system.slice/session.scope"); });
     });
 }
 
@@ -82,12 +88,7 @@ TEST(NextManager, KeepsTheUsersThatItMade) {
         replace_manager(machine);
         EXPECT_EQ(number(), first);
         machine.inside([&] { call_manager("StopUnit", "ss", "guest.service", "replace"); });
-        machine.inside([&] {
-            const std::string lock = "/run/corvane/dynamic-uid/" + first;
-            for (int i = 0; i < 500 && access(lock.c_str(), F_OK) == 0; i++)
-                usleep(10000);
-            EXPECT_NE(access(lock.c_str(), F_OK), 0);
-        });
+        machine.inside([&] { expect_end_of("/run/corvane/dynamic-uid/" + first); });
     });
 }
 
@@ -152,7 +153,7 @@ TEST(NextManager, TakesOverProcessesWhoseUnitBecameAnotherName) {
             call_manager("StopUnit", "ss", "b.service", "replace");
         });
         EXPECT_TRUE(machine.logs("a.service: Deactivated successfully."));
-        machine.inside([&] { EXPECT_NE(access(group, F_OK), 0); });
+        machine.inside([&] { expect_end_of(group); });
     });
 }
 

@@ -6,8 +6,8 @@
 #include "basic/text/word-split.h"
 #include "core/execution/invocation-stream.h"
 #include "core/execution/sandbox-lines.h"
-#include "core/execution/stream-lines.h"
 #include "core/execution/unit-credentials.h"
+#include "core/state/stream-lines.h"
 #include "fundamental/owned-bytes.h"
 #include "shared/images/image-policy.h"
 

@@ -5,7 +5,7 @@
 #include "core/control-groups/cgroup-dump.h"
 #include "core/control-groups/device-lists.h"
 #include "core/execution/invocation-stream.h"
-#include "core/execution/stream-lines.h"
+#include "core/state/stream-lines.h"
 #include "shared/config/setting-checks.h"
 #include "shared/net/address-prefixes.h"
 

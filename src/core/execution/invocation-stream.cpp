@@ -8,7 +8,7 @@
 #include "basic/text/word-split.h"
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
-#include "core/execution/stream-lines.h"
+#include "core/state/stream-lines.h"
 #include "fundamental/check.h"
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/config/open-file-entries.h"

@@ -4,7 +4,7 @@
 #include "basic/system/kernel-names.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"
-#include "core/execution/stream-lines.h"
+#include "core/state/stream-lines.h"
 #include "shared/images/partition-designators.h"
 
 // ---- Options of the partitions of an image: root:nodev usr:noatime ----

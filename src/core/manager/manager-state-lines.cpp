@@ -5,7 +5,6 @@
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log-names.h"
-#include "basic/numbers/number-parse.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/text-edit.h"
 #include "core/bus/bus-connections.h"
@@ -25,11 +24,11 @@
 #include "core/manager/notify-socket.h"
 #include "core/manager/run-time-settings.h"
 #include "core/manager/user-lookups.h"
+#include "core/state/stream-lines.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-state-lines.h"
 #include "fundamental/result.h"
 #include "shared/collections/descriptor-set.h"
-#include "shared/state/state-lines.h"
 #include "shared/varlink/varlink-listen.h"
 
 #include <initializer_list>
@@ -72,34 +71,36 @@ void manager_clear_jobs_and_units(Manager *m) {
     m->n_on_console = 0;
 }
 
-// ---- Writing ----
+// ---- What the manager itself leaves to the next one ----
 
-int manager_open_serialization(Manager *m, FILE **ret) {
-    check(m);
-    return open_serialization_file("corvane-state", ret);
+namespace {
+struct Handover {
+    Manager *m;
+    bool switching_root = false;
+    bool made_varlink_server = false; // for what is read: one that was there has its sockets already
+};
+} // namespace
+using StreamRecord = Handover;
+#define KEY ""
+
+static int read_larger(const char *value, uint32_t *number) {
+    uint32_t n;
+    TRY(safe_atou(value, &n));
+    *number = n > *number ? n : *number;
+    return 0;
+}
+static int read_more(const char *value, uint32_t *count) {
+    uint32_t n;
+    TRY(safe_atou(value, &n));
+    *count += n;
+    return 0;
 }
 
-static constexpr struct {
-    const char *key;
-    WatchdogType type;
-} watchdogs[] = {
-    {"runtime-watchdog-overridden", WATCHDOG_RUNTIME},
-    {"reboot-watchdog-overridden", WATCHDOG_REBOOT},
-    {"kexec-watchdog-overridden", WATCHDOG_KEXEC},
-    {"pretimeout-watchdog-overridden", WATCHDOG_PRETIMEOUT},
-};
-
-static void write_overrides(const Manager *m, FILE *f) {
-    if (m->show_status_overridden >= 0)
-        (void) serialize_item(f, "show-status-overridden", show_status_to_string(m->show_status_overridden));
-    if (m->log_level_overridden)
-        (void) serialize_item_format(f, "log-level-override", "%i", log_get_max_level());
-    if (m->log_target_overridden)
-        (void) serialize_item(f, "log-target-override", log_target_to_string(log_get_target()));
-    for (const auto &watchdog : watchdogs)
-        (void) serialize_usec(f, watchdog.key, m->watchdog_overridden[watchdog.type]);
-    (void) serialize_item(f, "pretimeout-watchdog-governor-overridden",
-                          m->watchdog_pretimeout_governor_overridden);
+static int read_watchdog(Manager *m, WatchdogType type, const char *value) {
+    usec_t timeout;
+    TRY(deserialize_usec(value, &timeout));
+    manager_override_watchdog(m, type, timeout);
+    return 0;
 }
 
 // The initrd's own manager isn't the one that these are about.
@@ -107,58 +108,190 @@ static bool belongs_to_host(ManagerTimestamp t) {
     return t >= MANAGER_TIMESTAMP_USERSPACE && t <= MANAGER_TIMESTAMP_UNITS_LOAD_FINISH;
 }
 
-static int write_timestamps(const Manager *m, FILE *f, bool switching_root) {
-    if (switching_root && !in_initrd())
+static int write_timestamps(const Handover &r, FILE *f) {
+    if (r.switching_root && !in_initrd())
         return 0; // user space starts again, and isn't ready before that
     for (int i = 0; i < _MANAGER_TIMESTAMP_MAX; i++) {
         const ManagerTimestamp t = static_cast<ManagerTimestamp>(i);
         if (in_initrd() && belongs_to_host(t))
             continue;
-        const OwnedString key = strjoin(manager_timestamp_to_string(t), "-timestamp");
-        if (!key)
-            return log_oom();
-        (void) serialize_dual_timestamp(f, key.get(), &m->timestamps[t]);
+        const OwnedString key = TRY_NEW(strjoin(manager_timestamp_to_string(t), "-timestamp"));
+        TRY(serialize_dual_timestamp(f, key.get(), &r.m->timestamps[t]));
     }
     return 0;
 }
 
-static int write_channels(const Manager *m, FILE *f, FDSet *fds) {
-    if (m->notify_fd >= 0) {
-        TRY(serialize_fd(f, fds, "notify-fd", m->notify_fd));
-        (void) serialize_item(f, "notify-socket", m->notify_socket);
+static bool read_timestamp(Manager *m, const char *key, const char *value) {
+    const char *end = endswith(key, "-timestamp");
+    const size_t length = end ? static_cast<size_t>(end - key) : 0;
+    for (int i = 0; end && i < _MANAGER_TIMESTAMP_MAX; i++) {
+        const char *name = manager_timestamp_to_string(static_cast<ManagerTimestamp>(i));
+        if (strlen(name) == length && memcmp(name, key, length) == 0) {
+            (void) deserialize_dual_timestamp(value, &m->timestamps[i]);
+            return true;
+        }
     }
-    if (m->cgroups_agent_fd >= 0)
-        TRY(serialize_fd(f, fds, "cgroups-agent-fd", m->cgroups_agent_fd));
-    TRY(lsm_bpf_serialize(m, f, fds));
-    if (m->user_lookup_fds[0] >= 0) {
-        const int r = serialize_fd_many(f, fds, "user-lookup", m->user_lookup_fds, 2);
-        if (r < 0)
-            return log_error_errno(r, "Failed to add user lookup fd to serialization: %m");
-    }
+    return false;
+}
+
+static int read_environment(Manager *m, const char *value) {
+    const int r = deserialize_environment(value, &m->client_environment);
+    if (r < 0)
+        log_notice_errno(r, "Failed to parse environment entry: \"env=%s\", ignoring: %m", value);
     return 0;
 }
+
+static int read_channel(const char *value, FDSet *fds, int *fd, cv_event_source **source) {
+    const int passed = deserialize_fd(fds, value);
+    if (passed < 0)
+        return 0;
+    *source = cv_event_source_disable_unref(*source);
+    safe_close(*fd);
+    *fd = passed;
+    return 0;
+}
+
+static int write_user_lookup(const Manager *m, const char *key, FILE *f, FDSet *fds) {
+    if (m->user_lookup_fds[0] < 0)
+        return 0;
+    const int r = serialize_fd_many(f, fds, key, m->user_lookup_fds, 2);
+    return r < 0 ? log_error_errno(r, "Failed to add user lookup fd to serialization: %m") : 0;
+}
+static int read_user_lookup(Manager *m, const char *value, FDSet *fds) {
+    int pair[2];
+    if (deserialize_fd_many(fds, value, 2, pair) < 0) {
+        log_notice("Failed to parse user lookup fd, ignoring: %s", value);
+        return 0;
+    }
+    m->user_lookup_event_source = cv_event_source_disable_unref(m->user_lookup_event_source);
+    safe_close_pair(m->user_lookup_fds);
+    m->user_lookup_fds[0] = pair[0];
+    m->user_lookup_fds[1] = pair[1];
+    return 0;
+}
+
+static int read_varlink_socket(Handover &to, const char *value, FDSet *fds) {
+    Manager *m = to.m;
+    if (!m->varlink_server && MANAGER_IS_SYSTEM(m)) {
+        const int r = manager_varlink_init(m);
+        if (r < 0) {
+            log_warning_errno(r, "Failed to setup varlink server, ignoring: %m");
+            return 0;
+        }
+        to.made_varlink_server = m->varlink_server;
+    }
+    if (to.made_varlink_server)
+        (void) varlink_server_deserialize_one(m->varlink_server, value, fds);
+    return 0;
+}
+
+#define COUNTER(key, field, name)                                                                            \
+    CALLED(name, LINE(key, write_number(f, key, r.m->field), read_more(value, &r.m->field)))
+// One that is set stays.
+#define MARK(key_end, field)                                                                                 \
+    CALLED(key_end " flag", LINE(key_end, serialize_item(f, key, yes_no(r.m->field)),                        \
+                                 (r.m->field = TRY(parse_boolean(value)) || r.m->field, 0)))
+#define WATCHDOG(key_end, type)                                                                              \
+    LINE(key_end, serialize_usec(f, key, r.m->watchdog_overridden[type]), read_watchdog(r.m, type, value))
+#define CHANNEL(key_end, fd, source)                                                                         \
+    LINE(key_end, serialize_fd(f, fds, key, r.m->fd), read_channel(value, fds, &r.m->fd, &r.m->source))
+
+static constexpr StreamLine<Handover> lines[] = {
+    CALLED("current job id value", LINE("current-job-id", write_number(f, key, r.m->current_job_id),
+                                        read_larger(value, &r.m->current_job_id))),
+    COUNTER("n-installed-jobs", n_installed_jobs, "installed jobs counter"),
+    COUNTER("n-failed-jobs", n_failed_jobs, "failed jobs counter"),
+    MARK("ready-sent", ready_sent),
+    MARK("taint-logged", taint_logged),
+    CALLED("service-watchdogs flag", YES_NO("service-watchdogs", m->service_watchdogs)),
+
+    CALLED("show-status-overridden flag",
+           LINE("show-status-overridden",
+                r.m->show_status_overridden < 0
+                    ? 0
+                    : serialize_item(f, key, show_status_to_string(r.m->show_status_overridden)),
+                (manager_override_show_status(
+                     r.m, static_cast<ShowStatus>(TRY(show_status_from_string(value))), "deserialize"),
+                 0))),
+    LINE("log-level-override", r.m->log_level_overridden ? write_number(f, key, log_get_max_level()) : 0,
+         (manager_override_log_level(r.m, TRY(log_level_from_string(value))), 0)),
+    LINE("log-target-override",
+         r.m->log_target_overridden ? serialize_item(f, key, log_target_to_string(log_get_target())) : 0,
+         (manager_override_log_target(r.m, static_cast<LogTarget>(TRY(log_target_from_string(value)))), 0)),
+    WATCHDOG("runtime-watchdog-overridden", WATCHDOG_RUNTIME),
+    WATCHDOG("reboot-watchdog-overridden", WATCHDOG_REBOOT),
+    WATCHDOG("kexec-watchdog-overridden", WATCHDOG_KEXEC),
+    WATCHDOG("pretimeout-watchdog-overridden", WATCHDOG_PRETIMEOUT),
+    TEXT("pretimeout-watchdog-governor-overridden", m->watchdog_pretimeout_governor_overridden),
+
+    LINE("", write_timestamps(r, f), 0), // whose keys hold their names: see read_timestamp()
+    LINE("env", r.switching_root ? 0 : serialize_strv(f, key, r.m->client_environment),
+         read_environment(r.m, value)),
+
+    CHANNEL("notify-fd", notify_fd, notify_event_source),
+    LINE("notify-socket", r.m->notify_fd < 0 ? 0 : serialize_item(f, key, r.m->notify_socket),
+         free_and_strdup(&r.m->notify_socket, value)),
+    CHANNEL("cgroups-agent-fd", cgroups_agent_fd, cgroups_agent_event_source),
+    LINE("restrict-fs-rules-fd", lsm_bpf_serialize(r.m, f, fds), lsm_bpf_deserialize(r.m, value, fds)),
+    LINE("user-lookup", write_user_lookup(r.m, key, f, fds), read_user_lookup(r.m, value, fds)),
+
+    LINE("dump-ratelimit", serialize_ratelimit(f, key, &r.m->dump_ratelimit),
+         (deserialize_ratelimit(&r.m->dump_ratelimit, "dump-ratelimit", value), 0)),
+    LINE("subscribed", (bus_track_serialize(r.m->subscribed, f, key), 0),
+         strv_extend(&r.m->deserialized_subscribed, value)),
+    LINE("dynamic-user", dynamic_user_serialize(r.m, f, fds),
+         (dynamic_user_deserialize_one(r.m, value, fds, nullptr), 0)),
+    LINE("destroy-ipc-uid", (manager_serialize_uid_refs_internal(f, r.m->uid_refs, key), 0),
+         (manager_deserialize_uid_refs_one_internal(&r.m->uid_refs, value), 0)),
+    LINE("destroy-ipc-gid", (manager_serialize_uid_refs_internal(f, r.m->gid_refs, key), 0),
+         (manager_deserialize_uid_refs_one_internal(&r.m->gid_refs, value), 0)),
+    LINE("exec-runtime", exec_shared_runtime_serialize(r.m, f, fds),
+         ((void) exec_shared_runtime_deserialize_one(r.m, value, fds), 0)),
+    LINE("varlink-server-socket-address", varlink_server_serialize(r.m->varlink_server, f, fds),
+         read_varlink_socket(r, value, fds)),
+
+    LINE("kdbus-fd", 0, 0), // older managers wrote these
+    LINE("honor-device-enumeration", 0, 0),
+};
 
 static int write_manager(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
-    (void) serialize_item_format(f, "current-job-id", "%" PRIu32, m->current_job_id);
-    (void) serialize_item_format(f, "n-installed-jobs", "%" PRIu32, m->n_installed_jobs);
-    (void) serialize_item_format(f, "n-failed-jobs", "%" PRIu32, m->n_failed_jobs);
-    (void) serialize_item(f, "ready-sent", yes_no(m->ready_sent));
-    (void) serialize_item(f, "taint-logged", yes_no(m->taint_logged));
-    (void) serialize_item(f, "service-watchdogs", yes_no(m->service_watchdogs));
-    write_overrides(m, f);
-    TRY(write_timestamps(m, f, switching_root));
-    if (!switching_root)
-        (void) serialize_strv(f, "env", m->client_environment);
-    TRY(write_channels(m, f, fds));
-    (void) serialize_ratelimit(f, "dump-ratelimit", &m->dump_ratelimit);
-    bus_track_serialize(m->subscribed, f, "subscribed");
-    TRY(dynamic_user_serialize(m, f, fds));
-    manager_serialize_uid_refs_internal(f, m->uid_refs, "destroy-ipc-uid");
-    manager_serialize_uid_refs_internal(f, m->gid_refs, "destroy-ipc-gid");
-    TRY(exec_shared_runtime_serialize(m, f, fds));
-    TRY(varlink_server_serialize(m->varlink_server, f, fds));
+    const Handover from = {m, switching_root};
+    for (const auto &line : lines) {
+        const int r = line.write(from, line.key, f, fds);
+        if (r < 0 && r != -EINVAL) // a value that no line can hold
+            return r;
+    }
     fputc('\n', f);
     return 0;
+}
+
+// What can't be read is lost, and nothing else.
+static void read_item(Handover &to, char *text, FDSet *fds) {
+    char *value = strchr(text, '=');
+    if (value)
+        *value++ = 0;
+    const auto *line = value ? line_of(lines, text) : nullptr;
+    if (line) {
+        if (line->read(to, value, fds) < 0)
+            log_notice("Failed to parse %s%s '%s', ignoring.", line->what ? line->what : text,
+                       line->what ? "" : " value", value);
+    } else if (!value || !read_timestamp(to.m, text, value))
+        log_notice("Unknown serialization item '%s%s%s', ignoring.", text, value ? "=" : "", or_empty(value));
+}
+
+static int read_manager(Manager *m, FILE *f, FDSet *fds) {
+    Handover to = {m};
+    OwnedString line;
+    while (TRY(deserialize_read_line(f, Out(line))) > 0)
+        read_item(to, line.get(), fds);
+    return 0;
+}
+
+// ---- Writing ----
+
+int manager_open_serialization(Manager *m, FILE **ret) {
+    check(m);
+    return open_serialization_file("corvane-state", ret);
 }
 
 static int write_everything(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
@@ -187,217 +320,6 @@ int manager_serialize(Manager *m, FILE *f, FDSet *fds, bool switching_root) {
 }
 
 // ---- Reading ----
-
-namespace {
-struct Item {
-    Manager *m;
-    FDSet *fds;
-    const char *line, *value;
-    bool *made_varlink_server; // this time: one that was there has its sockets already
-};
-} // namespace
-
-// The readers return only what ends everything.
-static int refuse(const char *what, const Item &item) {
-    log_notice("Failed to parse %s '%s', ignoring.", what, item.value);
-    return 0;
-}
-
-static int read_job_id(const Item &item) {
-    uint32_t id;
-    if (safe_atou(item.value, &id) < 0)
-        return refuse("current job id value", item);
-    if (id > item.m->current_job_id)
-        item.m->current_job_id = id;
-    return 0;
-}
-
-static int read_counter(const Item &item, uint32_t *counter, const char *what) {
-    uint32_t n;
-    if (safe_atou(item.value, &n) < 0)
-        return refuse(what, item);
-    *counter += n;
-    return 0;
-}
-
-static int read_flag(const Item &item, const char *what, auto store) {
-    const int value = parse_boolean(item.value);
-    if (value < 0)
-        return refuse(what, item);
-    store(value > 0);
-    return 0;
-}
-
-static int read_show_status(const Item &item) {
-    const ShowStatus mode = show_status_from_string(item.value);
-    if (mode < 0)
-        return refuse("show-status-overridden flag", item);
-    manager_override_show_status(item.m, mode, "deserialize");
-    return 0;
-}
-
-static int read_log_level(const Item &item) {
-    const int level = log_level_from_string(item.value);
-    if (level < 0)
-        return refuse("log-level-override value", item);
-    manager_override_log_level(item.m, level);
-    return 0;
-}
-
-static int read_log_target(const Item &item) {
-    const LogTarget target = log_target_from_string(item.value);
-    if (target < 0)
-        return refuse("log-target-override value", item);
-    manager_override_log_target(item.m, target);
-    return 0;
-}
-
-static int read_environment(const Item &item) {
-    const int r = deserialize_environment(item.value, &item.m->client_environment);
-    if (r == -ENOMEM)
-        return r;
-    if (r < 0)
-        log_notice_errno(r, "Failed to parse environment entry: \"%s\", ignoring: %m", item.line);
-    return 0;
-}
-
-static int read_channel(const Item &item, int *fd, cv_event_source **source) {
-    const int passed = deserialize_fd(item.fds, item.value);
-    if (passed < 0)
-        return 0;
-    *source = cv_event_source_disable_unref(*source);
-    safe_close(*fd);
-    *fd = passed;
-    return 0;
-}
-
-static int read_user_lookup(const Item &item) {
-    int pair[2];
-    if (deserialize_fd_many(item.fds, item.value, 2, pair) < 0) {
-        log_notice("Failed to parse user lookup fd, ignoring: %s", item.value);
-        return 0;
-    }
-    Manager *m = item.m;
-    m->user_lookup_event_source = cv_event_source_disable_unref(m->user_lookup_event_source);
-    safe_close_pair(m->user_lookup_fds);
-    m->user_lookup_fds[0] = pair[0];
-    m->user_lookup_fds[1] = pair[1];
-    return 0;
-}
-
-static int read_varlink_socket(const Item &item) {
-    Manager *m = item.m;
-    if (!m->varlink_server && MANAGER_IS_SYSTEM(m)) {
-        const int r = manager_varlink_init(m);
-        if (r < 0) {
-            log_warning_errno(r, "Failed to setup varlink server, ignoring: %m");
-            return 0;
-        }
-        *item.made_varlink_server = m->varlink_server;
-    }
-    if (*item.made_varlink_server)
-        (void) varlink_server_deserialize_one(m->varlink_server, item.value, item.fds);
-    return 0;
-}
-
-static int store(char **place, const char *value) {
-    const int r = free_and_strdup(place, value);
-    return r < 0 ? r : 0;
-}
-
-static int skip(const Item &) { return 0; }
-
-static constexpr struct {
-    const char *key;
-    int (*read)(const Item &item);
-} readers[] = {
-    {"current-job-id", read_job_id},
-    {"n-installed-jobs",
-     [](const Item &i) { return read_counter(i, &i.m->n_installed_jobs, "installed jobs counter"); }},
-    {"n-failed-jobs",
-     [](const Item &i) { return read_counter(i, &i.m->n_failed_jobs, "failed jobs counter"); }},
-    {"ready-sent",
-     [](const Item &i) {
-         return read_flag(i, "ready-sent flag", [&](bool on) { i.m->ready_sent = i.m->ready_sent || on; });
-     }},
-    {"taint-logged",
-     [](const Item &i) {
-         return read_flag(i, "taint-logged flag",
-                          [&](bool on) { i.m->taint_logged = i.m->taint_logged || on; });
-     }},
-    {"service-watchdogs",
-     [](const Item &i) {
-         return read_flag(i, "service-watchdogs flag", [&](bool on) { i.m->service_watchdogs = on; });
-     }},
-    {"show-status-overridden", read_show_status},
-    {"log-level-override", read_log_level},
-    {"log-target-override", read_log_target},
-    {"pretimeout-watchdog-governor-overridden",
-     [](const Item &i) { return store(&i.m->watchdog_pretimeout_governor_overridden, i.value); }},
-    {"env", read_environment},
-    {"notify-fd", [](const Item &i) { return read_channel(i, &i.m->notify_fd, &i.m->notify_event_source); }},
-    {"notify-socket", [](const Item &i) { return store(&i.m->notify_socket, i.value); }},
-    {"cgroups-agent-fd",
-     [](const Item &i) { return read_channel(i, &i.m->cgroups_agent_fd, &i.m->cgroups_agent_event_source); }},
-    {"restrict-fs-rules-fd", [](const Item &i) { return lsm_bpf_deserialize(i.m, i.value, i.fds); }},
-    {"user-lookup", read_user_lookup},
-    {"dynamic-user",
-     [](const Item &i) { return dynamic_user_deserialize_one(i.m, i.value, i.fds, nullptr), 0; }},
-    {"destroy-ipc-uid",
-     [](const Item &i) { return manager_deserialize_uid_refs_one_internal(&i.m->uid_refs, i.value), 0; }},
-    {"destroy-ipc-gid",
-     [](const Item &i) { return manager_deserialize_uid_refs_one_internal(&i.m->gid_refs, i.value), 0; }},
-    {"exec-runtime",
-     [](const Item &i) { return (void) exec_shared_runtime_deserialize_one(i.m, i.value, i.fds), 0; }},
-    {"subscribed", [](const Item &i) { return strv_extend(&i.m->deserialized_subscribed, i.value); }},
-    {"varlink-server-socket-address", read_varlink_socket},
-    {"dump-ratelimit",
-     [](const Item &i) { return deserialize_ratelimit(&i.m->dump_ratelimit, "dump-ratelimit", i.value), 0; }},
-    {"kdbus-fd", skip}, // older managers wrote these
-    {"honor-device-enumeration", skip},
-};
-
-static bool read_watchdog(const Item &item, const char *key) {
-    for (const auto &watchdog : watchdogs) {
-        if (!streq(key, watchdog.key))
-            continue;
-        usec_t timeout;
-        if (deserialize_usec(item.value, &timeout) < 0)
-            log_notice("Failed to parse %s value '%s', ignoring.", key, item.value);
-        else
-            manager_override_watchdog(item.m, watchdog.type, timeout);
-        return true;
-    }
-    return false;
-}
-
-static bool read_timestamp(const Item &item, const char *key) {
-    const char *end = endswith(key, "-timestamp");
-    const size_t length = end ? static_cast<size_t>(end - key) : 0;
-    for (int i = 0; end && i < _MANAGER_TIMESTAMP_MAX; i++) {
-        const char *name = manager_timestamp_to_string(static_cast<ManagerTimestamp>(i));
-        if (strlen(name) == length && memcmp(name, key, length) == 0) {
-            (void) deserialize_dual_timestamp(item.value, &item.m->timestamps[i]);
-            return true;
-        }
-    }
-    return false;
-}
-
-static int read_item(Manager *m, FDSet *fds, const char *line, bool *made_varlink_server) {
-    const char *equals = strchr(line, '=');
-    if (equals) {
-        const OwnedString key = TRY_NEW(OwnedString(strndup(line, static_cast<size_t>(equals - line))));
-        const Item item = {m, fds, line, equals + 1, made_varlink_server};
-        for (const auto &reader : readers)
-            if (streq(key.get(), reader.key))
-                return reader.read(item);
-        if (read_watchdog(item, key.get()) || read_timestamp(item, key.get()))
-            return 0;
-    }
-    log_notice("Unknown serialization item '%s', ignoring.", line);
-    return 0;
-}
 
 static bool runs_already(const Unit *u) {
     return u->inactive_exit_timestamp.monotonic > u->inactive_enter_timestamp.monotonic;
@@ -474,18 +396,6 @@ static void log_descriptors(const FDSet *fds) {
         else
             log_debug("Received serialized fd %i %s %s", fd, special_glyph(GLYPH_RIGHT), or_none(path.get()));
     }
-}
-
-static int read_manager(Manager *m, FILE *f, FDSet *fds) {
-    bool made_varlink_server = false;
-    OwnedString line;
-    while (TRY(deserialize_read_line(f, Out(line))) > 0) {
-        const int r = read_item(m, fds, line.get(), &made_varlink_server);
-        if (r < 0)
-            log_notice_errno(r, "Failed to deserialize the manager's \"%.*s\", ignoring: %m",
-                             static_cast<int>(strcspn(line.get(), "=")), line.get());
-    }
-    return 0;
 }
 
 int manager_deserialize(Manager *m, FILE *f, FDSet *fds) {

@@ -1,5 +1,5 @@
 #include "core/unit-types/mount.h"
-#include "core/unit-types/kept-lines.h"
+#include "core/state/kept-lines.h"
 
 #include "basic/files/device-paths.h"
 #include "basic/files/mount-points.h"

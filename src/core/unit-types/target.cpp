@@ -1,7 +1,7 @@
 #include "core/unit-types/target.h"
 
+#include "core/state/kept-lines.h"
 #include "core/unit-types/common-steps.h"
-#include "core/unit-types/kept-lines.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"

@@ -1,6 +1,7 @@
 #pragma once
-// How a record becomes lines of the stream to the executor program, and is read back: one table for each
-// record, which the writer and the reader both walk. A line that is missing leaves its field as it was.
+// How a record becomes lines of a stream, to the executor program or the next manager, and is read back: one
+// table for each record, which the writer and the reader both walk. A line that is missing leaves its field as
+// it was.
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
 #include "fundamental/memory-blocks.h"
@@ -17,7 +18,16 @@ template <typename Record> struct StreamLine {
     const char *key; // with "-" at its end: the first part of a family of keys
     int (*write)(const Record &r, const char *key, FILE *f, FDSet *fds);
     int (*read)(Record &r, const char *value, FDSet *fds);
+    const char *what = nullptr; // in complaints, where they don't show the key
 };
+
+template <typename Record, size_t n>
+const StreamLine<Record> *line_of(const StreamLine<Record> (&lines)[n], const char *key) {
+    for (const StreamLine<Record> &line : lines)
+        if (streq(line.key, key))
+            return &line;
+    return nullptr;
+}
 
 template <typename Record, size_t n>
 int write_section(const StreamLine<Record> (&lines)[n], const Record &r, FILE *f, FDSet *fds) {
@@ -79,6 +89,12 @@ int next_piece(const char **cursor, char **ret, const char *separators); // and 
             []([[maybe_unused]] StreamRecord &r, [[maybe_unused]] const char *value,                         \
                [[maybe_unused]] FDSet *fds) -> int { return read_it; }                                       \
     }
+#define CALLED(name, ...)                                                                                    \
+    [] {                                                                                                     \
+        StreamLine<StreamRecord> line = __VA_ARGS__;                                                         \
+        line.what = name;                                                                                    \
+        return line;                                                                                         \
+    }()
 #define STORE(field, result)                                                                                 \
     ({                                                                                                       \
         field = static_cast<std::remove_reference_t<decltype(field)>>(TRY(result));                          \

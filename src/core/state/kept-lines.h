@@ -8,7 +8,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/text/text-edit.h"
 #include "core/execution/execution-records.h"
-#include "core/execution/stream-lines.h"
+#include "core/state/stream-lines.h"
 #include "core/units/unit.h"
 
 #define KEY ""
@@ -77,12 +77,10 @@ template <const auto &lines> int write_kept(Unit *u, FILE *f, FDSet *fds) {
 }
 
 template <const auto &lines> int read_kept(Unit *u, const char *key, const char *value, FDSet *fds) {
-    for (const auto &line : lines)
-        if (streq(line.key, key)) {
-            if (line.read(record_of(line, u), value, fds) < 0)
-                log_unit_debug(u, "Failed to parse %s value: %s", key, value);
-            return 0;
-        }
-    log_unit_debug(u, "Unknown serialization key: %s", key);
+    const auto *line = line_of(lines, key);
+    if (!line)
+        log_unit_debug(u, "Unknown serialization key: %s", key);
+    else if (line->read(record_of(*line, u), value, fds) < 0)
+        log_unit_debug(u, "Failed to parse %s value: %s", key, value);
     return 0;
 }
