@@ -235,7 +235,7 @@ static int set_up_transient_unit(Unit *u, cv_bus_message *message, cv_bus_error 
 }
 
 static int check_loaded(Unit *u, cv_bus_error *error) {
-    return u->load_state == UNIT_NOT_FOUND // the file that was just written isn't complete
+    return u->load_state == UNIT_NOT_FOUND || u->load_error == -ENOSPC // the file that was just written
                ? cv_bus_error_set_errnof(error, u->load_error, "Failed to write the file of unit %s: %m",
                                          u->id)
                : bus_unit_validate_load_state(u, error);
