@@ -69,9 +69,9 @@ static int bind(const char *what, const MountEntry *m, unsigned long recursive, 
     int r = mount_nofollow_verbose(LOG_DEBUG, what, where, nullptr, MS_BIND | recursive, nullptr);
     if (r == -ENOENT && missing == MissingTarget::Make) {
         const int made = make_mount_point_like(what, where);
-        if (made >= 0)
+        if (made >= 0 || made == -EEXIST) // another command may be faster
             r = mount_nofollow_verbose(LOG_DEBUG, what, where, nullptr, MS_BIND | recursive, nullptr);
-        else if (made != -EEXIST)
+        else
             log_warning_errno(made, "Failed to create destination mount point node '%s', ignoring: %m",
                               where);
     }
