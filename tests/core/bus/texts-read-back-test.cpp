@@ -153,10 +153,11 @@ struct TextsReadBack : BusSettings {
     }
     void try_property(const char *type, const cv_bus_vtable *table, void *(*record)(Unit *u),
                       const char *name, const char *types) {
+        const std::string very_long(5000, 'x');
         // What stands first makes the texts valid for the one or other setting.
         for (const char *first : {"", "/x/", "A=", "https://x/"})
             for (const char *text : {"a \"b' c", "50%n", "a\\b\\x41", "a\\", "a\tb", "a\nb", "ä€:b", "!a",
-                                     "|a", "~a", "a ", " a", "$a;#"}) {
+                                     "|a", "~a", "a ", " a", "$a;#", "%", "a/../b", very_long.c_str()}) {
                 const std::string whole = std::string(first) + text;
                 if (!try_text(type, table, record, name, types, {whole}) && startswith(types, "a("))
                     for (const char *kind : {"root", "Stream", "FIFO", "PathExists", "ConditionHost"})
