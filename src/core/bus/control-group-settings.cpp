@@ -121,7 +121,7 @@ static int set_share(const TransientSetting &setting, const NumberSetting &numbe
 
 static int set_any_number(const TransientSetting &setting) {
     for (const NumberSetting &number : numbers)
-        if (const char *rest = startswith(setting.name, number.name)) {
+        if (const char *rest = setting.behind(number.name)) {
             if (!*rest)
                 return set_number(setting, number);
             if (number.has_scale && streq(rest, "Scale"))

@@ -12,7 +12,6 @@
 #include "shared/credentials/credential-names.h"
 
 #include <algorithm>
-#include <sys/stat.h>
 
 // ---- Variables ----
 
@@ -83,7 +82,7 @@ static int set_stream(const TransientSetting &setting) {
         const char *name, *prefix;
     } files[] = {{"File", "file:"}, {"FileToAppend", "append:"}, {"FileToTruncate", "truncate:"}};
     for (int stream = 0; stream < 3; stream++) {
-        const char *const key = streams[stream], *const rest = startswith(setting.name, key);
+        const char *const key = streams[stream], *const rest = setting.behind(key);
         if (!rest)
             continue;
         if (streq(rest, "FileDescriptorName"))
@@ -130,8 +129,6 @@ static int take_secret(const TransientSetting &setting, const char *id, const ch
         text = OwnedSecret(TRY_NEW(cescape_length(data, size - ends_with_blank)));
     else if (base64mem(data, size, Out(text)) < 0)
         return -ENOMEM;
-    if (!encrypted && fchmod(fileno(setting.unit->transient_file), 0600) < 0) // it is everybody's otherwise
-        return -errno;
     const OwnedString plain_name(TRY_NEW(protect_characters(id, ""))),
         name = TRY_NEW(escape_specifiers(plain_name.get()));
     const OwnedSecret value(strjoin(name.get(), ":", text.get(), ends_with_blank ? "\\x20" : "").release());

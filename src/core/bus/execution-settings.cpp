@@ -117,7 +117,7 @@ static int set_wide_number(const TransientSetting &setting) {
 
 // "LimitNOFILESoft" is the soft limit, "LimitNOFILE" the hard one.
 static int set_resource_limit(const TransientSetting &setting, const ExecContext *c) {
-    const char *const name = startswith(setting.name, "Limit");
+    const char *const name = setting.behind("Limit");
     if (!name)
         return 0;
     int resource = rlimit_from_string(name);

@@ -93,8 +93,7 @@ static int set_directory_links(const TransientSetting &setting, const char *key)
 static int set_any_directory(const TransientSetting &setting) {
     for (int i = 0; i < _EXEC_DIRECTORY_TYPE_MAX; i++) {
         const auto type = static_cast<ExecDirectoryType>(i);
-        const char *const key = exec_directory_type_to_string(type), *const rest =
-                                                                         startswith(setting.name, key);
+        const char *const key = exec_directory_type_to_string(type), *const rest = setting.behind(key);
         if (!rest)
             continue;
         if (!*rest)

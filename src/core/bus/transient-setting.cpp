@@ -140,7 +140,7 @@ int TransientSetting::take_command(const char *key, bool flags_have_names) const
 }
 
 int TransientSetting::take_commands(const char *key) const {
-    const char *const rest = startswith(name, key);
+    const char *const rest = behind(key);
     if (!rest || (*rest && !streq(rest, "Ex")))
         return 0;
     const bool flags_have_names = *rest;

@@ -24,7 +24,12 @@ public:
                      UnitWriteFlags more_flags = {})
         : unit(u), name(name), message(message), flags(UnitWriteFlags(flags) | more_flags), error(error) {}
 
-    bool is(auto... own) const { return (streq(name, own) || ...); }
+    // Each setting meets hundreds of names, of which the first character rules out most.
+    bool is(auto... own) const { return ((*name == *own && streq(name, own)) || ...); }
+    // What follows in the name, or NULL.
+    const char *behind(const char *start) const {
+        return *name == *start ? startswith(name, start) : nullptr;
+    }
     bool applies() const { return !UNIT_WRITE_FLAGS_NOOP(flags); } // the first pass only checks
 
     // The line takes effect as when it is read from the unit's file, and is written there. 1: taken
@@ -98,27 +103,4 @@ private:
     int take_text(bool (*is_valid)(const char *value)) const; // an empty one takes the old value away
     int take_commands(const char *key) const;
     int take_command(const char *key, bool flags_have_names) const;
-};
-
-// A list as the unit's file gets it, whole: the first line drops what the files before it say.
-class SettingLines {
-public:
-    SettingLines(const TransientSetting &setting, const char *key)
-        : setting_(setting), key_(key), text_(strjoin(key, "=\n")) {}
-
-    // Pieces of one line's value, with quotes and escapes where they need them. Specifiers are escaped here.
-    template <typename... Texts> [[nodiscard]] int add(Texts... pieces) {
-        return text_ && strextend(InOut(text_), key_, "=", pieces..., "\n") ? 0 : -ENOMEM;
-    }
-    [[nodiscard]] int write() const {
-        const char *const text = TRY_NEW(text_.get());
-        (void) unit_write_setting(setting_.unit, setting_.flags | UNIT_ESCAPE_SPECIFIERS, setting_.name,
-                                  text);
-        return 0;
-    }
-
-private:
-    const TransientSetting &setting_;
-    const char *const key_;
-    OwnedString text_;
 };

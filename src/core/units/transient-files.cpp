@@ -44,19 +44,6 @@ char *unit_concat_strv(char *const *list, UnitWriteFlags flags) {
 
 // ---- Writing ----
 
-// A file of settings that follow each other needs a header only where the section changes.
-static int with_section(const Unit *u, bool is_private, const char *data, OwnedString *ret) {
-    const char *section = is_private ? UNIT_VTABLE(u)->private_section : "Unit";
-    if (!section)
-        return -EINVAL;
-    const bool begins = !u->transient_file || u->last_section_private < 0;
-    if (!begins && u->last_section_private == is_private)
-        *ret = TRY_NEW(copy_text(data));
-    else
-        *ret = TRY_NEW(strjoin(begins ? "[" : "\n[", section, "]\n", data));
-    return 0;
-}
-
 static const char *directory_for(const Unit *u, UnitWriteFlags flags) {
     const LookupPaths &paths = u->manager->lookup_paths;
     if (u->transient)
@@ -114,23 +101,28 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
     return 0;
 }
 
+// A file of settings that follow each other needs a header only where the section changes.
 static int write_setting(Unit *u, UnitWriteFlags flags, const char *name, const char *data) {
-    OwnedString buffer, lines, text;
-    data = TRY_NEW(unit_escape_setting(data, flags, Out(buffer)));
-    if (!endswith(data, "\n"))
-        data = (lines = TRY_NEW(strjoin(data, "\n"))).get();
-    // A backslash at the end would take in the next line. The reader drops the blank.
-    OwnedString ended;
-    if (strstr(data, "\\\n"))
-        data = (ended = OwnedString(TRY_NEW(strreplace(data, "\\\n", "\\ \n")))).get();
-
     const bool is_private = flags & UNIT_PRIVATE;
-    TRY(with_section(u, is_private, data, &text));
-    if (!u->transient_file)
-        return write_control_file(u, flags, name, text.get());
-    if (streq(name, "SetCredential") && fchmod(fileno(u->transient_file), 0600) < 0) // others needn't know it
+    const char *const section = is_private ? UNIT_VTABLE(u)->private_section : "Unit";
+    if (!section)
+        return -EINVAL;
+    OwnedString buffer, lines;
+    data = TRY_NEW(unit_escape_setting(data, flags, Out(buffer)));
+    // A backslash at the end would take in the next line. The reader drops the blank.
+    if (strstr(data, "\\\n"))
+        data = (lines = OwnedString(TRY_NEW(strreplace(data, "\\\n", "\\ \n")))).get();
+    const char *const end = endswith(data, "\n") ? "" : endswith(data, "\\") ? " \n" : "\n";
+
+    FILE *const f = u->transient_file;
+    if (!f)
+        return write_control_file(u, flags, name, TRY_NEW(strjoin("[", section, "]\n", data, end)).get());
+    if (streq(name, "SetCredential") && fchmod(fileno(f), 0600) < 0) // others needn't know it
         return -errno;
-    fputs(text.get(), u->transient_file); // an error shows when the file is complete
+    if (u->last_section_private != is_private)
+        fprintf(f, "%s[%s]\n", u->last_section_private < 0 ? "" : "\n", section);
+    fputs(data, f); // an error shows when the file is complete
+    fputs(end, f);
     u->last_section_private = is_private;
     return 0;
 }
