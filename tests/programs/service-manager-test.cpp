@@ -623,12 +623,20 @@ TEST(ServiceManager, ReloadsKeepWhatClientsSet) {
             for (const int until_reboot : {false, true})
                 call_manager("SetUnitProperties", "sba(sv)", "limited.service", until_reboot, 1, "CPUWeight",
                              "t", uint64_t(71 + until_reboot));
+            const auto expect_new_weight = [] {
+                const OwnedMessage answer = call_manager("Dump", "");
+                const char *dump = "";
+                EXPECT_GT(cv_bus_message_read(answer.get(), "s", &dump), 0);
+                const char *const unit = strstr(dump, "-> Unit limited.service:");
+                ASSERT_TRUE(unit);
+                const std::string text(unit, strstr(unit + 1, "-> Unit") ?: unit + strlen(unit));
+                EXPECT_THAT(text, HasSubstr("\tCPUWeight: 72\n"));
+                EXPECT_THAT(text, HasSubstr("\tNeed Daemon Reload: no\n"));
+            };
+            expect_new_weight();
             call_manager("Reload", "");
+            expect_new_weight();
             call_manager("ReloadUnit", "ss", "extra.service", "replace");
-            const OwnedMessage answer = call_manager("Dump", "");
-            const char *dump = "";
-            EXPECT_GT(cv_bus_message_read(answer.get(), "s", &dump), 0);
-            EXPECT_THAT(dump, HasSubstr("CPUWeight: 72\n"));
         });
         EXPECT_TRUE(machine.writes("reloaded", "secret"));
     });
