@@ -1,5 +1,4 @@
 // Which part of the network a unit's processes reach, set over the bus.
-#include "basic/cgroup/layout.h"
 #include "basic/net/ip-address.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/system/kernel-names.h"
@@ -7,7 +6,6 @@
 #include "basic/text/text-escape.h"
 #include "basic/text/text-stream.h"
 #include "core/bus/control-group-settings.h"
-#include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/cgroup-dump.h"
 #include "core/control-groups/cgroup-realization.h"
 #include "shared/confinement/bpf-programs.h"

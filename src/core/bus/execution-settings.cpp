@@ -7,7 +7,6 @@
 #include "basic/process/process-facts.h"
 #include "basic/system/kernel-names.h"
 #include "basic/system/resource-limits.h"
-#include "basic/text/text-escape.h"
 #include "basic/users/user-identity.h"
 #include "core/bus/unit-settings.h"
 #include "core/execution/system-call-actions.h"
@@ -72,38 +71,6 @@ static int set_number(const TransientSetting &setting) {
     return 0;
 }
 
-// ---- Masks, whose bits without a name stay until the unit's file is read again ----
-
-static int set_secure_bits(const TransientSetting &setting, ExecContext *c) {
-    if (!setting.is("SecureBits"))
-        return 0;
-    int bits;
-    TRY(cv_bus_message_read(setting.message, "i", &bits));
-    if (!within<0, 4095>(bits))
-        return setting.refuse("Invalid SecureBits setting: %i", bits);
-    OwnedString names;
-    TRY(secure_bits_to_string_alloc(bits, Out(names)));
-    if (setting.applies()) {
-        c->secure_bits = bits;
-        setting.write(or_empty(names.get()));
-    }
-    return 1;
-}
-
-static int set_capabilities(const TransientSetting &setting, const char *own, uint64_t &field) {
-    if (!setting.is(own))
-        return 0;
-    uint64_t capabilities;
-    TRY(cv_bus_message_read(setting.message, "t", &capabilities));
-    OwnedString names;
-    TRY(capability_set_to_string(capabilities, Out(names)));
-    if (setting.applies()) {
-        field = capabilities;
-        setting.write(names.get());
-    }
-    return 1;
-}
-
 static int set_wide_number(const TransientSetting &setting) {
     const bool is_filter = setting.is("CoredumpFilter");
     if (!is_filter && !setting.is("TimerSlackNSec"))
@@ -137,6 +104,38 @@ static int set_resource_limit(const TransientSetting &setting, const ExecContext
     OwnedString text;
     TRY(rlimit_format(&limit, Out(text)));
     return setting.take_line(TRY_NEW(strjoin("Limit", rlimit_to_string(resource))).get(), text.get());
+}
+
+// ---- Masks, whose bits without a name stay until the unit's file is read again ----
+
+static int set_secure_bits(const TransientSetting &setting, ExecContext *c) {
+    if (!setting.is("SecureBits"))
+        return 0;
+    int bits;
+    TRY(cv_bus_message_read(setting.message, "i", &bits));
+    if (!within<0, 4095>(bits))
+        return setting.refuse("Invalid SecureBits setting: %i", bits);
+    OwnedString names;
+    TRY(secure_bits_to_string_alloc(bits, Out(names)));
+    if (setting.applies()) {
+        c->secure_bits = bits;
+        setting.write(or_empty(names.get()));
+    }
+    return 1;
+}
+
+static int set_capabilities(const TransientSetting &setting, const char *own, uint64_t &field) {
+    if (!setting.is(own))
+        return 0;
+    uint64_t capabilities;
+    TRY(cv_bus_message_read(setting.message, "t", &capabilities));
+    OwnedString names;
+    TRY(capability_set_to_string(capabilities, Out(names)));
+    if (setting.applies()) {
+        field = capabilities;
+        setting.write(names.get());
+    }
+    return 1;
 }
 
 // ---- Processors and memory nodes ----

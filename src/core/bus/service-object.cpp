@@ -1,7 +1,6 @@
 // Services on the bus, and the settings that new ones take.
 #include "core/bus/service-object.h"
 
-#include "basic/io/descriptor.h"
 #include "basic/process/errands.h"
 #include "basic/process/signal-names.h"
 #include "basic/text/paths.h"
