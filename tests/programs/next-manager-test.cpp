@@ -116,6 +116,20 @@ TEST(NextManager, KeepsTheEnvironmentAndTheLimitOfStarts) {
 }
 
 // The service speaks while there is no manager, as a generator holds up the next one.
+TEST(NextManager, TellsServicesWhatStartedThem) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("a.path", "[Path]\nPathExists=/srv/wanted\n");
+        machine.unit("a.service", "[Service]\nExecStart=/bin/sleep 1000\n"
+                                  "ExecStop=/bin/sh -c 'echo $TRIGGER_UNIT $TRIGGER_PATH > /srv/end'\n");
+        machine.boot("a.path");
+        machine.folder.file("wanted", "");
+        EXPECT_TRUE(machine.logs("a.service: Changed dead -> running"));
+        replace_manager(machine);
+        machine.inside([] { call_manager("StopUnit", "ss", "a.service", "replace"); });
+        EXPECT_TRUE(machine.writes("end", "a.path /srv/wanted\n"));
+    });
+}
+
 TEST(NextManager, CanBeCalledAgainOnceThereIsRoomForItsSocket) {
     in_small_machine([](SmallMachine &machine) {
         static constexpr char place[] = "/run/corvane/private";
