@@ -18,8 +18,9 @@
 #include <stddef.h>
 #include <stdio.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
-constexpr usec_t BETWEEN_UPDATES = 40 * USEC_PER_MSEC;
+constexpr usec_t BETWEEN_UPDATES = 40 * USEC_PER_MSEC, BETWEEN_LOOKS = 10 * USEC_PER_MSEC;
 constexpr uint64_t PROGRESS_MAX = 65535, ALL_OBJECTS = 32768, ALL_ENTRIES = 49152, PASS_SHARE = 16383;
 
 // ---- Progress ----
@@ -123,9 +124,7 @@ public:
 
     int run();
     uint64_t reached() const { return p_; }
-    bool is_in_use() const {
-        return h_->n_objects != n_before_ || journal_file_newest_entry(f_) != newest_before_;
-    }
+    bool is_in_use() const;
 
 private:
     int open_lists();
@@ -603,6 +602,16 @@ int Verification::run() {
     return check_hash_table();
 }
 
+// A busy machine may hold a writer up in the middle of an entry, so this one gets a second to go on.
+bool Verification::is_in_use() const {
+    for (usec_t waited = 0;; waited += BETWEEN_LOOKS, usleep(BETWEEN_LOOKS)) {
+        if (h_->n_objects != n_before_ || journal_file_newest_entry(f_) != newest_before_)
+            return true;
+        if (h_->state != STATE_ONLINE || waited >= USEC_PER_SEC)
+            return false;
+    }
+}
+
 int journal_file_verify(JournalFile *f, const char *key, usec_t *ret_first_contained, usec_t *,
                         usec_t *ret_last_contained, bool show_progress) {
     check(f);
@@ -614,11 +623,12 @@ int journal_file_verify(JournalFile *f, const char *key, usec_t *ret_first_conta
     const int r = verification.run();
     if (show_progress)
         clear_progress();
-    if (r < 0 && verification.is_in_use())
+    const bool seems_damaged = is_damaged(r) || r == -EIO;
+    if (seems_damaged && verification.is_in_use())
         return log_error_errno(synthetic_errno(EBUSY),
                                "%s is being written to, so what doesn't fit together there may be sound.",
                                f->path);
-    if (is_damaged(r) || r == -EIO) {
+    if (seems_damaged) {
         const uint64_t size = static_cast<uint64_t>(f->last_stat.st_size), reached = verification.reached();
         log_error("File corruption detected at %s:%lu (of %lu bytes, %lu%%).", f->path, reached, size,
                   size ? 100 * reached / size : 0);

@@ -133,13 +133,24 @@ TEST(FileVerification, FilesInUseAreNotCalledDamaged) {
         for (int i = 0; !stop; i++)
             writer.add({"N=again" + std::to_string(i), "A=1"});
     });
-    for (int i = 0; i < 5; i++) {
+    const auto expect_no_damage = [&] {
         const Verified v(writer->path);
         EXPECT_TRUE(v.result == 0 || v.result == -EBUSY) << v.result;
         EXPECT_THAT(v.log, testing::Not(HasSubstr("File corruption detected")));
-    }
+    };
+    for (int i = 0; i < 5; i++)
+        expect_no_damage();
     stop = true;
     busy.join();
+
+    writer->header->n_entries--; // as in the middle of an entry
+    std::thread held_up([&] {
+        usleep(50000);
+        writer->header->n_entries++;
+        writer.add({"N=1"});
+    });
+    expect_no_damage();
+    held_up.join();
 }
 
 TEST(FileVerification, AFullDiskIsNoDamage) {
