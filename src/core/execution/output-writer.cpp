@@ -135,7 +135,9 @@ int start_output_writer() {
     Door door;
     TRY(find_door(&door));
     const auto *const address = reinterpret_cast<const sockaddr *>(&door.address);
-    if (connect(door.socket.get(), address, door.length) >= 0)
+    // The knock makes one that was about to go wait for the command.
+    if (connect(door.socket.get(), address, door.length) >= 0 &&
+        (send(door.socket.get(), "", 1, MSG_DONTWAIT | MSG_NOSIGNAL) >= 0 || errno == EAGAIN))
         return 0;
     const OwnedFd devices(open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC)),
         log(TRY(open_kernel_log(devices.get())));
