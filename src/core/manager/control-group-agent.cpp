@@ -4,12 +4,9 @@
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
-#include "basic/users/user-identity.h"
 #include "core/bus/bus-connections.h"
 #include "core/control-groups/cgroup-processes.h"
-#include "core/manager/manager-jobs.h"
 #include "core/manager/news-order.h"
-#include "core/units/unit-execution.h"
 #include "fundamental/result.h"
 
 #include <string.h>

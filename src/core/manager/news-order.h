@@ -14,7 +14,7 @@ enum class News : int64_t {
     Signals,
     EmptyGroups,
     ExecutedCommands = CV_EVENT_PRIORITY_NORMAL - 3,
-    Clock = CV_EVENT_PRIORITY_NORMAL - 1,
+    Clock = CV_EVENT_PRIORITY_NORMAL - 1, // that was set: timers see the new time first
     AllOthers = CV_EVENT_PRIORITY_NORMAL,
     // These take turns: who asks without end is in nobody's way.
     Jobs = CV_EVENT_PRIORITY_IDLE,

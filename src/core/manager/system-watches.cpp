@@ -22,8 +22,6 @@
 #include <time.h>
 #include <unistd.h>
 
-// Before everything of the ordinary priority: timers should see the new time first.
-
 // Some start others then, which may load more.
 template <void (*UnitVTable::*operation)(Unit *u)> static void tell_units(Manager *m) {
     for (Unit *u : all_units(m))

@@ -1,12 +1,8 @@
 #include "core/manager/user-lookups.h"
 
-#include "basic/cgroup/layout.h"
 #include "basic/io/descriptor.h"
-#include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/users/user-identity.h"
-#include "core/bus/bus-connections.h"
-#include "core/control-groups/cgroup-processes.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/news-order.h"
 #include "core/units/unit-execution.h"
@@ -15,8 +11,6 @@
 #include <string.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
-#include <sys/un.h>
 
 static constexpr size_t RECEIVE_BUFFER_SIZE = 8 * 1024 * 1024;
 

@@ -4,13 +4,7 @@
 #include "basic/files/temporary-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
-#include "basic/log/log-context.h"
-#include "basic/log/log-records.h"
-#include "basic/numbers/number-parse.h"
-#include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
-#include "basic/time/time-values.h"
-#include "core/control-groups/cgroup-accounting.h"
 #include "core/execution/execution-records.h"
 #include "core/manager/manager.h"
 #include "core/units/unit-execution.h"
@@ -18,7 +12,6 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "shared/labels/labelled-files.h"
 
-#include <iterator>
 #include <span>
 #include <string.h>
 #include <sys/stat.h>

@@ -1,9 +1,5 @@
 #include "core/units/used-resources.h"
 
-#include "basic/files/making-and-removing.h"
-#include "basic/files/temporary-files.h"
-#include "basic/io/descriptor.h"
-#include "basic/io/transfer-loops.h"
 #include "basic/log/log-context.h"
 #include "basic/log/log-records.h"
 #include "basic/numbers/number-parse.h"
@@ -15,16 +11,9 @@
 #include "core/manager/manager.h"
 #include "core/units/unit-execution.h"
 #include "fundamental/result.h"
-#include "libcorvane/cv-id128/identifier.h"
-#include "shared/labels/labelled-files.h"
 
 #include <iterator>
-#include <span>
 #include <string.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
-// ---- Files. Small values are the targets of links, which can be replaced in one step. ----
 
 namespace {
 
