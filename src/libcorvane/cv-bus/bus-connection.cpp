@@ -100,6 +100,7 @@ void bus_free(cv_bus *bus) {
     bus->state = BUS_CLOSED;
     cv_bus_detach_event(bus);
     cv_event_unref(bus->exit_event);
+    bus_forget_members(bus);
     while (cv_bus_slot *slot = bus->slots) {
         check(slot->floating);
         bus_slot_disconnect(slot, true);
@@ -127,8 +128,6 @@ void bus_free(cv_bus *bus) {
     check(hashmap_isempty(bus->nodes));
     hashmap_free(bus->nodes);
     hashmap_free(bus->watched_names);
-    set_free(bus->vtable_methods);
-    set_free(bus->vtable_properties);
     free(bus);
 }
 

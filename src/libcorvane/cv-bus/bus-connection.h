@@ -125,7 +125,7 @@ struct cv_bus {
     BusFilterCallback *filter_callbacks;
     BusMatchNode match_callbacks;
     Hashmap *nodes;
-    Set *vtable_methods, *vtable_properties;
+    Hashmap *vtable_methods, *vtable_properties;
     uint64_t nodes_changes; // how often a registration came or went
     size_t longest_node_path;
 

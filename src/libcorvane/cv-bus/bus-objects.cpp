@@ -69,23 +69,35 @@ void bus_node_gc(cv_bus *bus, BusNode *node) {
 
 // ---- Members ----
 
-static void vtable_member_hash_func(const vtable_member *member, SiphashState *state) {
-    string_hash_func(member->path, state);
-    string_hash_func(member->interface, state);
-    string_hash_func(member->member, state);
-}
+// A connection may publish thousands of members for a single call. So their names are hashed once.
+namespace {
+class MemberKeys {
+public:
+    MemberKeys(const char *path, const char *interface) {
+        static constexpr uint8_t key[16] = {0x5b, 0xd2, 0x0e, 0x97, 0x3c, 0xa8, 0x61, 0xf4,
+                                            0x16, 0x8d, 0xc9, 0x72, 0xe5, 0x3f, 0xb0, 0x4a};
+        siphash24_init(&table_, key);
+        string_hash_func(path, &table_);
+        string_hash_func(interface, &table_);
+    }
+    const void *operator()(const char *member) const {
+        SiphashState state = table_;
+        string_hash_func(member, &state);
+        return reinterpret_cast<const void *>(siphash24_finalize(&state) | 1); // NULL is none
+    }
 
-static int vtable_member_compare_func(const vtable_member *a, const vtable_member *b) {
-    if (const int r = strcmp(a->path, b->path))
-        return r;
-    if (const int r = strcmp(a->interface, b->interface))
-        return r;
-    return strcmp(a->member, b->member);
-}
+private:
+    SiphashState table_;
+};
+} // namespace
 
-vtable_member *bus_find_member(Set *members, const char *path, const char *interface, const char *member) {
-    const vtable_member key{.path = path, .interface = interface, .member = member};
-    return set_get<vtable_member>(members, &key);
+vtable_member *bus_find_member(const Hashmap *members, const char *path, const char *interface,
+                               const char *member) {
+    auto *found = hashmap_get<vtable_member>(members, MemberKeys(path, interface)(member));
+    return found && streq(found->member, member) && streq(found->interface, interface) &&
+                   streq(found->parent->node->path, path)
+               ? found
+               : nullptr;
 }
 
 const cv_bus_vtable *bus_vtable_next(const cv_bus_vtable *table, const cv_bus_vtable *element) {
@@ -147,47 +159,46 @@ static constexpr const char *member_name(const cv_bus_vtable *element) {
     return element->type == _CV_BUS_VTABLE_METHOD ? element->x.method.member : element->x.property.member;
 }
 
-static int add_member(cv_bus *bus, BusNodeVtable *record, const cv_bus_vtable *element) {
-    static constexpr const hash_ops &ops =
-        typed_hash_ops<vtable_member_hash_func, vtable_member_compare_func>;
-    auto *member = allocate_zeroed<vtable_member>();
-    if (!member)
-        return -ENOMEM;
-    *member = {
-        .path = record->node->path,
-        .interface = record->interface,
-        .member = member_name(element),
-        .parent = record,
-        .vtable = element,
-    };
-    Set **members = element->type == _CV_BUS_VTABLE_METHOD ? &bus->vtable_methods : &bus->vtable_properties;
-    const int r = set_ensure_put(members, &ops, member);
-    if (r <= 0)
-        free(member);
-    return r == 0 ? -EEXIST : r;
-}
-
-static void remove_members(cv_bus *bus, BusNodeVtable *record) {
-    for (const cv_bus_vtable *element : each_member(record->vtable)) {
-        Set *members = element->type == _CV_BUS_VTABLE_METHOD ? bus->vtable_methods
-                       : is_property(element)                 ? bus->vtable_properties
-                                                              : nullptr;
-        vtable_member *member = members ? bus_find_member(members, record->node->path, record->interface,
-                                                          or_empty(member_name(element)))
-                                        : nullptr;
-        if (member && member->parent == record) // another table can have one of the same name
-            free(set_remove<vtable_member>(members, member));
-    }
+static Hashmap *&members_like(cv_bus *bus, const cv_bus_vtable *element) {
+    return element->type == _CV_BUS_VTABLE_METHOD ? bus->vtable_methods : bus->vtable_properties;
 }
 
 static int add_members(cv_bus *bus, BusNodeVtable *record) {
+    size_t n = 0;
     for (const cv_bus_vtable *element : each_member(record->vtable)) {
         if (!member_is_valid(record->vtable, element))
             return -EINVAL;
-        if (element->type != _CV_BUS_VTABLE_SIGNAL)
-            TRY(add_member(bus, record, element));
+        n += element->type != _CV_BUS_VTABLE_SIGNAL;
+    }
+    record->members = TRY_NEW(allocate_zeroed<vtable_member>(n + 1));
+    const MemberKeys keys(record->node->path, record->interface);
+    for (const cv_bus_vtable *element : each_member(record->vtable)) {
+        if (element->type == _CV_BUS_VTABLE_SIGNAL)
+            continue;
+        vtable_member &member = record->members[record->n_members];
+        member = {
+            .key = keys(member_name(element)),
+            .interface = record->interface,
+            .member = member_name(element),
+            .parent = record,
+            .last_iteration = 0,
+            .vtable = element,
+        };
+        TRY(hashmap_ensure_put(&members_like(bus, element), nullptr, member.key, &member));
+        record->n_members++;
     }
     return 0;
+}
+
+static void remove_members(cv_bus *bus, BusNodeVtable *record) {
+    for (size_t i = 0; i < record->n_members; i++)
+        hashmap_remove(members_like(bus, record->members[i].vtable), record->members[i].key);
+    free(record->members);
+}
+
+void bus_forget_members(cv_bus *bus) {
+    bus->vtable_methods = hashmap_free(bus->vtable_methods);
+    bus->vtable_properties = hashmap_free(bus->vtable_properties);
 }
 
 static int add_object_vtable_internal(cv_bus *bus, cv_bus_slot **ret_slot, const char *path,

@@ -8,8 +8,9 @@
 #include "libcorvane/cv-bus/cv-bus-vtable.h"
 
 struct BusNode;
+struct Hashmap;
 struct OrderedSet;
-struct Set;
+struct vtable_member;
 
 struct BusNodeCallback {
     BusNode *node;
@@ -33,6 +34,8 @@ struct BusNodeVtable {
     char *interface;
     const cv_bus_vtable *vtable;
     cv_bus_object_finder find;
+    vtable_member *members; // that can be found
+    size_t n_members;
     ListLinks<BusNodeVtable> vtables;
 };
 
@@ -53,7 +56,8 @@ struct BusNode {
 
 // A method or a property, found by the path of its node, its interface and its name.
 struct vtable_member {
-    const char *path, *interface, *member;
+    const void *key; // made from these three
+    const char *interface, *member;
     BusNodeVtable *parent;
     unsigned last_iteration;
     const cv_bus_vtable *vtable;
@@ -110,7 +114,9 @@ int node_vtable_get_userdata(cv_bus *bus, const char *path, BusNodeVtable *table
 void *bus_vtable_field(const cv_bus_vtable *element, size_t offset, void *userdata);
 int bus_check_access(cv_bus_message *m, vtable_member *member, cv_bus_error *error);
 int bus_node_exists(cv_bus *bus, BusNode *node, const char *path, bool require_fallback);
-vtable_member *bus_find_member(Set *members, const char *path, const char *interface, const char *member);
+vtable_member *bus_find_member(const Hashmap *members, const char *path, const char *interface,
+                               const char *member);
+void bus_forget_members(cv_bus *bus); // of all tables, which go next
 
 // What the lookup of a call finds at one node. 0: nothing, look on.
 int bus_property_get_set(cv_bus *bus, cv_bus_message *m, vtable_member *member, bool require_fallback,
