@@ -112,7 +112,7 @@ static int help(void *) {
 // One that doesn't keep up does what it has, and ends.
 static int start_helper() {
     if (caller == getpid_cached())
-        safe_close(queue[1]);
+        queue[1] = safe_close(queue[1]);
     caller = getpid_cached();
     if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, queue) < 0)
         return -errno;

@@ -7,8 +7,18 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+static void kill_helper() {
+    FILE *children = fopen("/proc/thread-self/children", "re");
+    int pid = 0;
+    ASSERT_EQ(fscanf(children, "%d", &pid), 1);
+    fclose(children);
+    ASSERT_EQ(kill(pid, SIGKILL), 0);
+    ASSERT_EQ(waitpid(pid, nullptr, 0), pid);
+}
 
 TEST(Errands, AreDoneBesideOthersThatNeverEnd) {
     run_in_child([&] {
@@ -37,16 +47,33 @@ TEST(Errands, SurviveTheirHelper) {
             EXPECT_EQ(asynchronous_close(ends[1]), -EBADF);
             char byte;
             EXPECT_EQ(read(ends[0], &byte, 1), 0);
-            siginfo_t helper = {};
-            FILE *children = fopen("/proc/thread-self/children", "re");
-            int pid = 0;
-            ASSERT_EQ(fscanf(children, "%d", &pid), 1);
-            fclose(children);
-            ASSERT_EQ(kill(pid, SIGKILL), 0);
-            ASSERT_EQ(waitid(P_PID, static_cast<id_t>(pid), &helper, WEXITED), 0);
+            kill_helper();
         }
         end_errands();
         EXPECT_LT(waitpid(-1, nullptr, __WALL), 0);
+    });
+}
+
+// Whoever has used up his descriptors can't have a new helper until some are free again.
+TEST(Errands, GoOnAfterALackOfDescriptors) {
+    run_in_child([&] {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        asynchronous_close(dup(STDIN_FILENO));
+        kill_helper();
+
+        rlimit usual;
+        ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+        const rlimit none = {.rlim_cur = 0, .rlim_max = usual.rlim_max};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+        for (int i = 0; i < 2; i++)
+            asynchronous_close(ends[1]);
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+        asynchronous_close(ends[1]);
+        char byte;
+        alarm(2);
+        EXPECT_EQ(read(ends[0], &byte, 1), 0);
+        end_errands();
     });
 }
 
