@@ -111,6 +111,7 @@ struct Leaf {
     const struct stat *st;
     int dt;
     const char *to;
+    const char *last_name; // which it gets once it is whole, and which its label depends on
     uid_t uid;
     gid_t gid;
     CopyFlags flags;
@@ -127,7 +128,7 @@ struct Leaf {
 
 template <typename Creation> int Leaf::make(mode_t mode, const Creation &create) const {
     if (flags & COPY_LABEL)
-        TRY(mac_selinux_create_file_prepare_at(dt, to, mode));
+        TRY(mac_selinux_create_file_prepare_at(dt, last_name, mode));
     const int r = create(), error = errno;
     if (flags & COPY_LABEL)
         mac_selinux_create_file_clear();
@@ -188,9 +189,9 @@ int Leaf::copy_node(const char *kind) const {
 }
 } // namespace
 
-int fd_copy_leaf(int df, const char *from, const struct stat *st, int dt, const char *to, uid_t override_uid,
-                 gid_t override_gid, CopyFlags copy_flags, HardlinkContext *hardlinks,
-                 copy_progress_bytes_t progress, void *userdata) {
+static int copy_leaf(int df, const char *from, const struct stat *st, int dt, const char *to,
+                     const char *last_name, uid_t override_uid, gid_t override_gid, CopyFlags copy_flags,
+                     HardlinkContext *hardlinks, copy_progress_bytes_t progress, void *userdata) {
     // Whoever owns the directory may exchange the file meanwhile. The one that is read says who may have its
     // copy.
     OwnedFd source;
@@ -207,6 +208,7 @@ int fd_copy_leaf(int df, const char *from, const struct stat *st, int dt, const 
                     st,
                     dt,
                     to,
+                    last_name,
                     uid_is_valid(override_uid) ? override_uid : st->st_uid,
                     gid_is_valid(override_gid) ? override_gid : st->st_gid,
                     copy_flags,
@@ -227,6 +229,13 @@ int fd_copy_leaf(int df, const char *from, const struct stat *st, int dt, const 
     TRY(r);
     (void) memorize_hardlink(hardlinks, st, dt, to);
     return 0;
+}
+
+int fd_copy_leaf(int df, const char *from, const struct stat *st, int dt, const char *to, uid_t override_uid,
+                 gid_t override_gid, CopyFlags copy_flags, HardlinkContext *hardlinks,
+                 copy_progress_bytes_t progress, void *userdata) {
+    return copy_leaf(df, from, st, dt, to, to, override_uid, override_gid, copy_flags, hardlinks, progress,
+                     userdata);
 }
 
 // ---- Trees ----
@@ -286,8 +295,8 @@ int TreeCopy::copy(int df, const char *from, const struct stat *st, int dt, cons
         return t->end_on_error(t->progress_bytes(n, t->userdata));
     };
     const auto copy_as = [&](const char *name) {
-        return fd_copy_leaf(df, from, st, dt, name, uid, gid, flags, hardlinks,
-                            progress_bytes ? +progress : nullptr, this);
+        return copy_leaf(df, from, st, dt, name, to, uid, gid, flags, hardlinks,
+                         progress_bytes ? +progress : nullptr, this);
     };
     const int r = copy_as(to);
     struct stat existing;
@@ -296,12 +305,12 @@ int TreeCopy::copy(int df, const char *from, const struct stat *st, int dt, cons
         return r;
     OwnedString temporary; // the disk may be full: the old one stays until the new one is whole
     TRY(tempfn_random(to, nullptr, Out(temporary)));
-    TRY(copy_as(temporary.get()));
-    if (renameat(dt, temporary.get(), dt, to) >= 0)
-        return 0;
-    const int error = errno;
+    const int copied = copy_as(temporary.get());
+    if (renameat(dt, temporary.get(), dt, to) >= 0) // it may be whole without having the right owner
+        return copied;
+    const int error = copied < 0 ? copied : -errno;
     (void) unlinkat(dt, temporary.get(), 0);
-    return -error;
+    return error;
 }
 
 int TreeCopy::copy_entry(DIR *source, const dirent *entry, int target, unsigned depth, const char *shown,

@@ -255,6 +255,27 @@ TEST_F(Copying, TheOldFileStaysUntilTheNewOneIsWhole) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("b")), {}), 1);
 }
 
+// An ordinary user can't give his copies away, and keeps them.
+TEST_F(Copying, UsersReplaceFilesByThoseOfOthers) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become somebody else";
+    for (const char *name : {"a", "b"})
+        ASSERT_EQ(mkdir(path(name).c_str(), 0755), 0);
+    write_text("a/file", "new");
+    write_text("b/file", "old");
+    ASSERT_EQ(symlink("new", path("a/link").c_str()), 0);
+    ASSERT_EQ(symlink("old", path("b/link").c_str()), 0);
+    ASSERT_EQ(chown(path("b").c_str(), 1234, 1234), 0);
+    ASSERT_EQ(chmod(path("").c_str(), 0755), 0);
+    run_in_child([&] {
+        ASSERT_EQ(setresuid(1234, 1234, 1234), 0);
+        EXPECT_EQ(copy_tree("a", "b", COPY_REPLACE | COPY_MERGE), -EPERM);
+    });
+    EXPECT_EQ(text_of("b/file"), "new");
+    EXPECT_EQ(std::filesystem::read_symlink(path("b/link")), "new");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("b")), {}), 2);
+}
+
 // Whoever owns the directory gives the name to one file after the other while root copies it.
 TEST_F(Copying, WhatIsReadDecidesWhoMayReadTheCopy) {
     if (geteuid() != 0)
