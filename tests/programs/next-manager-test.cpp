@@ -8,12 +8,6 @@
 
 using testing::HasSubstr;
 
-static void expect_end_of(const std::string &path) {
-    for (int i = 0; i < 500 && access(path.c_str(), F_OK) == 0; i++)
-        usleep(10000);
-    EXPECT_NE(access(path.c_str(), F_OK), 0) << path;
-}
-
 // As sessions of users are.
 TEST(NextManager, KeepsScopesAndTheirProcesses) {
     in_small_machine([](SmallMachine &machine) {
@@ -32,7 +26,7 @@ TEST(NextManager, KeepsScopesAndTheirProcesses) {
             call_manager("StopUnit", "ss", "session.scope", "replace");
         });
         EXPECT_TRUE(machine.logs("session.scope: Deactivated successfully."));
-        machine.inside([] { expect_end_of("/sys/fs/cgroup/system.slice/session.scope"); });
+        EXPECT_TRUE(machine.loses("/sys/fs/cgroup/system.slice/session.scope"));
     });
 }
 
@@ -88,7 +82,7 @@ TEST(NextManager, KeepsTheUsersThatItMade) {
         replace_manager(machine);
         EXPECT_EQ(number(), first);
         machine.inside([&] { call_manager("StopUnit", "ss", "guest.service", "replace"); });
-        machine.inside([&] { expect_end_of("/run/corvane/dynamic-uid/" + first); });
+        EXPECT_TRUE(machine.loses("/run/corvane/dynamic-uid/" + first));
     });
 }
 
@@ -167,7 +161,7 @@ TEST(NextManager, TakesOverProcessesWhoseUnitBecameAnotherName) {
             call_manager("StopUnit", "ss", "b.service", "replace");
         });
         EXPECT_TRUE(machine.logs("a.service: Deactivated successfully."));
-        machine.inside([&] { expect_end_of(group); });
+        EXPECT_TRUE(machine.loses(group));
     });
 }
 

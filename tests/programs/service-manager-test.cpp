@@ -541,12 +541,8 @@ TEST(ServiceManager, ANewRootIsASystemOfItsOwn) {
         machine.send(SIGRTMIN + 17);
         EXPECT_TRUE(machine.writes("who", "next\n"));
         EXPECT_TRUE(machine.logs("who.service: Deactivated successfully."));
-        machine.inside([] {
-            EXPECT_EQ(access("/run/nextroot", F_OK), -1) << "the root is there twice";
-            for (int i = 0; i < 500 && access("/run/corvane/first-boot", F_OK) == 0; i++)
-                usleep(10000);
-            EXPECT_EQ(access("/run/corvane/first-boot", F_OK), -1) << "the start never ended";
-        });
+        machine.inside([] { EXPECT_EQ(access("/run/nextroot", F_OK), -1) << "the root is there twice"; });
+        EXPECT_TRUE(machine.loses("/run/corvane/first-boot")); // once the start has ended
     });
 }
 

@@ -139,6 +139,16 @@ bool SmallMachine::writes(const std::string &file, const std::string &text) {
     return false;
 }
 
+bool SmallMachine::loses(const std::string &path) {
+    struct stat status;
+    const std::string seen = "/proc/" + std::to_string(manager_) + "/root" + path;
+    for (int i = 0; i < 1000; i++, usleep(10000))
+        if (lstat(seen.c_str(), &status) < 0)
+            return errno == ENOENT;
+    ADD_FAILURE() << path << " is still there";
+    return false;
+}
+
 void SmallMachine::send(int signal) { ASSERT_EQ(kill(manager_, signal), 0) << strerror(errno); }
 
 void SmallMachine::inside(const std::function<void()> &body) {

@@ -31,6 +31,8 @@ public:
     bool writes(const std::string &file, const std::string &text);
     std::string text(const std::string &file) const { return text_of_file(folder.path(file)); }
     bool logs(const std::string &text) { return writes("log", text); }
+    // Whether a file goes away: messages come before what they tell of.
+    bool loses(const std::string &path);
     void send(int signal);
     // As a program of the machine, which sees its files and processes.
     void inside(const std::function<void()> &body);

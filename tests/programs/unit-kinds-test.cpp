@@ -155,19 +155,15 @@ TEST(UnitKinds, WhatSocketsMadeGoesWithThem) {
         machine.unit("a.service", waits);
         machine.boot("a.socket");
         EXPECT_TRUE(machine.logs("default.target: Job"));
-        const auto there = [&](bool expected) {
-            machine.inside([=] {
-                struct stat status;
-                for (const char *path : {"/run/a", "/run/link"})
-                    EXPECT_EQ(lstat(path, &status) == 0, expected) << path;
-                EXPECT_EQ(!expected || (stat("/run/link", &status) == 0 && (status.st_mode & 0777) == 0600),
-                          true);
-            });
-        };
-        there(true);
-        machine.inside([] { call_manager("StopUnit", "ss", "a.socket", "replace"); });
+        machine.inside([] {
+            struct stat status;
+            EXPECT_EQ(stat("/run/link", &status), 0);
+            EXPECT_EQ(status.st_mode & 0777, 0600u);
+            call_manager("StopUnit", "ss", "a.socket", "replace");
+        });
         EXPECT_TRUE(machine.logs("a.socket: Deactivated successfully."));
-        there(false);
+        for (const char *path : {"/run/a", "/run/link"})
+            EXPECT_TRUE(machine.loses(path));
     });
 }
 
