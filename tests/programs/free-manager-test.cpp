@@ -6,6 +6,7 @@
 #include "tests/support/silent-file.h"
 
 #include <chrono>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -84,6 +85,14 @@ TEST(FreeManager, CallersOfSocketsLeaveNothingInIt) {
     });
 }
 
+// As an administrator does, or the kernel when memory runs out.
+static void kill_errands_for(int milliseconds) {
+    for (int i = 0; i < milliseconds; i++, usleep(1000))
+        for (const auto &process : std::filesystem::directory_iterator("/proc"))
+            if (text_of_file(process.path() / "comm") == "(cv-errands)\n")
+                kill(std::stoi(process.path().filename()), SIGKILL);
+}
+
 // They go while the manager does other things, and the next run waits for that.
 TEST(FreeManager, ServicesWithManyGroupsStartAgain) {
     in_small_machine([](SmallMachine &machine) {
@@ -94,7 +103,10 @@ TEST(FreeManager, ServicesWithManyGroupsStartAgain) {
         std::string runs;
         for (int i = 0; i < 3; i++) {
             EXPECT_TRUE(machine.writes("runs", runs += "run\n"));
-            machine.inside([] { call_manager("RestartUnit", "ss", "many.service", "replace"); });
+            machine.inside([&] {
+                call_manager("RestartUnit", "ss", "many.service", "replace");
+                kill_errands_for(i * 20);
+            });
         }
         EXPECT_TRUE(machine.writes("runs", runs + "run\n"));
         machine.inside([] {

@@ -109,25 +109,28 @@ static int help(void *) {
 
 // ---- In the caller ----
 
-// One that doesn't keep up does what it has, and ends.
-static int start_helper() {
+// A helper that doesn't keep up does what it has, and ends.
+static int make_queue() {
     if (caller == getpid_cached())
         queue[1] = safe_close(queue[1]);
     caller = getpid_cached();
+    helper = 0;
     if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, queue) < 0)
         return -errno;
     (void) fd_set_sndbuf(queue[1], QUEUE_SIZE, true);
-    helper = clone_with_nested_stack(help, CLONE_FILES | SIGCHLD, nullptr);
-    if (helper < 0)
-        safe_close_pair(queue);
-    return helper;
+    return 0;
 }
 
 static void hand_over(const Errand &errand, size_t size) {
     const KeepErrno keep;
     const auto add = [&] { return send(queue[1], &errand, HEAD + size, MSG_NOSIGNAL) >= 0; };
-    if (!(is_running_child(helper) && add()) && !(start_helper() >= 0 && add()))
-        log_warning("No process can be had for work in the background, leaving it undone.");
+    if (!(caller == getpid_cached() && add()) && !(make_queue() >= 0 && add()))
+        return static_cast<void>(log_warning("No room for work in the background, leaving it undone."));
+    if (is_running_child(helper)) // else somebody killed it, and the next one goes on
+        return;
+    helper = clone_with_nested_stack(help, CLONE_FILES | SIGCHLD, nullptr);
+    if (helper < 0)
+        log_warning_errno(helper, "No process can be had for work in the background, it waits: %m");
 }
 
 void run_errand(void (*work)(const void *data), const void *data, size_t size) {

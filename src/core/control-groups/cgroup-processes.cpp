@@ -3,6 +3,8 @@
 #include "basic/cgroup/attributes.h"
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/members.h"
+#include "basic/files/directory-entries.h"
+#include "basic/io/streams.h"
 #include "basic/process/errands.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-firewall.h"
@@ -14,6 +16,7 @@
 #include "core/control-groups/cgroup-setup.h"
 #include "core/control-groups/socket-programs.h"
 #include "core/jobs/job-life.h"
+#include "core/manager/news-order.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-queues.h"
@@ -23,7 +26,9 @@
 #include "fundamental/result.h"
 #include "shared/machine/control-group-making.h"
 
+#include <limits.h>
 #include <sys/inotify.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 // ---- Moving processes ----
@@ -321,25 +326,89 @@ static bool group_is_gone(const Unit *u) {
            access(directory.get(), F_OK) < 0 && errno == ENOENT;
 }
 
-// Who owns a group may make any number below it.
+// Who owns a group may make any number below it, and nest them without end. So a helper does it. Also one
+// that comes late does no harm: it stays in the group that was meant, and the unit's next run has a new one.
+namespace {
+struct GroupToClear {
+    ino_t number;
+    char path[4088];
+};
+} // namespace
+
+// Removes those without others, as far as the first that has some: whether there is one.
+static bool remove_leaves(char (&ret_next)[NAME_MAX + 1], bool &removed_any) {
+    const OwnedDirectory here(opendir("."));
+    for (const dirent *entry; here && (entry = readdir_no_dot(here.get()));)
+        if (entry->d_type != DT_DIR)
+            continue;
+        else if (rmdir(entry->d_name) >= 0 || errno == ENOENT)
+            removed_any = true;
+        else
+            return strcpy(ret_next, entry->d_name);
+    return false;
+}
+
 static void remove_inner_groups(const void *data) {
-    const char *path = static_cast<const char *>(data);
-    (void) cg_trim(MANAGER_HIERARCHY, path, false);
-    // The unit learns of it as of any process that ends in its group, which takes none while it has
-    // controllers.
-    (void) cg_enable_everywhere(CGROUP_MASK_V2, CGroupMask{}, path, nullptr);
-    (void) cg_attach(MANAGER_HIERARCHY, path, 0);
+    const auto *group = static_cast<const GroupToClear *>(data);
+    struct stat here;
+    if (chdir(group->path) < 0 || stat(".", &here) < 0 || here.st_ino != group->number)
+        return;
+    char next[NAME_MAX + 1];
+    bool removed_any = false;
+    for (int depth = 0; depth >= 0;)
+        if (remove_leaves(next, removed_any)) {
+            removed_any = false;
+            depth++;
+            if (chdir(next) < 0)
+                return;
+        } else if (--depth >= 0 && (!removed_any || chdir("..") < 0)) // somebody is in there again
+            return;
+}
+
+static void clear_group(const Unit *u) {
+    GroupToClear group;
+    OwnedString directory;
+    struct stat status;
+    if (cg_get_path(MANAGER_HIERARCHY, u->cgroup_path, nullptr, Out(directory)) < 0 ||
+        strlen(directory.get()) >= sizeof group.path || stat(directory.get(), &status) < 0)
+        return;
+    group.number = status.st_ino;
+    strcpy(group.path, directory.get());
+    run_errand(remove_inner_groups, &group, sizeof group);
+}
+
+static void look_again(Unit *u);
+
+static int on_removal_time(cv_event_source *, usec_t, void *unit) {
+    Unit *u = static_cast<Unit *>(unit);
+    unit_prune_cgroup(u);
+    if (!u->cgroup_removal)
+        return 0;
+    u->cgroup_removal_delay *= 2;
+    if (u->cgroup_removal_delay > 100 * USEC_PER_MSEC) // somebody may have killed the helper
+        clear_group(u);
+    look_again(u);
+    return 0;
+}
+
+static void look_again(Unit *u) {
+    (void) event_reset_time_relative(u->manager->event, &u->cgroup_removal, CLOCK_MONOTONIC,
+                                     u->cgroup_removal_delay, 0, on_removal_time, u,
+                                     static_cast<int64_t>(News::EmptyGroups), "cgroup-removal", true);
 }
 
 static int remove_group(Unit *u) {
     if (cg_all_unified() <= 0)
         return cg_trim_everywhere(u->manager->cgroup_supported, u->cgroup_path, true);
-    const bool was_in_removal = u->cgroup_in_removal;
     const int r = cg_rmdir(MANAGER_HIERARCHY, u->cgroup_path);
-    u->cgroup_in_removal = r == -EBUSY && cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) > 0;
-    if (u->cgroup_in_removal && !was_in_removal)
-        run_errand(remove_inner_groups, u->cgroup_path, strlen(u->cgroup_path) + 1);
-    else if (!u->cgroup_in_removal && was_in_removal) {
+    const bool has_inner = r == -EBUSY && cg_is_empty_recursive(MANAGER_HIERARCHY, u->cgroup_path) > 0;
+    if (has_inner && !u->cgroup_removal) {
+        u->cgroup_removal_delay = 2 * USEC_PER_MSEC;
+        look_again(u);
+        if (u->cgroup_removal) // else the next run uses this group
+            clear_group(u);
+    } else if (!has_inner && u->cgroup_removal) {
+        u->cgroup_removal = cv_event_source_disable_unref(u->cgroup_removal);
         unit_add_to_gc_queue(u);
         if (u->job)
             job_add_to_run_queue(u->job);
@@ -360,7 +429,7 @@ void unit_prune_cgroup(Unit *u) {
     if (unit_has_name(u, SPECIAL_ROOT_SLICE))
         return;
     const int r = remove_group(u);
-    if (u->cgroup_in_removal)
+    if (u->cgroup_removal)
         return;
     if (r < 0) // often another process is still in there
         log_unit_full_errno(u, r == -EBUSY ? LOG_DEBUG : LOG_WARNING, r,

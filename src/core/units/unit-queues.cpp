@@ -124,7 +124,7 @@ static bool has_processes(const Unit *u) {
 
 bool unit_may_gc(Unit *u) {
     // Events and signals that wait for the unit come first.
-    if (has_job(u) || u->perpetual || u->cgroup_in_removal || u->cgroup_empty_queue.waits() ||
+    if (has_job(u) || u->perpetual || u->cgroup_removal || u->cgroup_empty_queue.waits() ||
         u->cgroup_oom_queue.waits() || u->dbus_queue.waits() || cv_bus_track_count(u->bus_track) > 0)
         return false;
     const UnitActiveState state = unit_active_state(u);
@@ -214,6 +214,7 @@ Unit *unit_free(Unit *u) {
     const bool for_good = !MANAGER_IS_RELOADING(m);
 
     cv_event_source_disable_unref(u->auto_start_stop_event_source);
+    cv_event_source_disable_unref(u->cgroup_removal);
     if (u->transient_file)
         fclose(u->transient_file);
     if (for_good)

@@ -73,9 +73,9 @@ int unit_start(Unit *u, ActivationDetails *details) {
     const UnitActiveState state = unit_active_state(u);
     if (UNIT_IS_ACTIVE_OR_RELOADING(state))
         return -EALREADY;
-    if (u->cgroup_in_removal) // or it is gone with that of its slice
+    if (u->cgroup_removal) // or it is gone with that of its slice
         unit_prune_cgroup(u);
-    if (state == UNIT_MAINTENANCE || u->cgroup_in_removal)
+    if (state == UNIT_MAINTENANCE || u->cgroup_removal)
         return -EAGAIN;
     if (u->load_state != UNIT_LOADED)
         return -EINVAL;

@@ -163,6 +163,8 @@ struct Unit {
     uint64_t cgroup_id;
     CGroupMask cgroup_realized_mask, cgroup_enabled_mask, cgroup_invalidated_mask, cgroup_members_mask;
     int cgroup_control_inotify_wd, cgroup_memory_inotify_wd;
+    cv_event_source *cgroup_removal; // what lies below it goes, and the next start waits for that
+    usec_t cgroup_removal_delay;
     bool cpu_period_clamp_warned;
 
     GroupPrograms programs;
@@ -191,7 +193,6 @@ struct Unit {
     bool in_audit : 1;
     bool on_console : 1;
     bool cgroup_realized : 1;
-    bool cgroup_in_removal : 1; // what lies below it goes, and the next start waits for that
     bool cgroup_members_mask_valid : 1;
     bool cgroup_members_changed : 1; // in what they need, since they were looked at
     bool reset_accounting : 1;       // at the next start
