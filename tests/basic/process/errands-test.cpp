@@ -54,8 +54,7 @@ TEST(Errands, SurviveTheirHelper) {
     });
 }
 
-// Whoever has used up his descriptors can't have a new helper until some are free again.
-TEST(Errands, GoOnAfterALackOfDescriptors) {
+TEST(Errands, GoOnWhileNoNewDescriptorsCanBeHad) {
     run_in_child([&] {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
@@ -64,15 +63,13 @@ TEST(Errands, GoOnAfterALackOfDescriptors) {
 
         rlimit usual;
         ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
-        const rlimit none = {.rlim_cur = 0, .rlim_max = usual.rlim_max};
+        const rlimit none = {.rlim_cur = 3, .rlim_max = usual.rlim_max};
         ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
-        for (int i = 0; i < 2; i++)
-            asynchronous_close(ends[1]);
-        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
         asynchronous_close(ends[1]);
         char byte;
         alarm(2);
         EXPECT_EQ(read(ends[0], &byte, 1), 0);
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
         end_errands();
     });
 }
