@@ -3,14 +3,17 @@
 #include "basic/net/socket-helpers.h"
 #include "tests/programs/manager-calls.h"
 #include "tests/support/lingering-connection.h"
+#include "tests/support/pseudo-terminal.h"
 #include "tests/support/silent-file.h"
 
 #include <chrono>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/un.h>
+#include <termios.h>
 
 static void notify(const std::string &text, std::vector<int> fds) {
     const OwnedFd client(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
@@ -116,6 +119,28 @@ TEST(FreeManager, ServicesWithManyGroupsStartAgain) {
             EXPECT_NE(access("/sys/fs/cgroup/system.slice/many.service", F_OK), 0);
         });
     });
+}
+
+// Somebody has typed Ctrl-S there. Log lines and states of units go there, too.
+TEST(FreeManager, AStoppedConsoleKeepsNoMachineFromGoingOff) {
+    for (const int signal : {SIGRTMIN + 4, SIGRTMIN + 14}) // a power-off, and one at once
+        in_small_machine([&](SmallMachine &machine) {
+            const PseudoTerminal console;
+            ASSERT_EQ(tcflow(console.terminal(), TCOOFF), 0);
+            machine.confine = [&] {
+                const int terminal = open(console.path().c_str(), O_RDWR | O_NOCTTY);
+                if (mount(console.path().c_str(), "/dev/console", nullptr, MS_BIND, nullptr) < 0 ||
+                    dup2(terminal, STDOUT_FILENO) < 0 || dup2(terminal, STDERR_FILENO) < 0)
+                    _exit(EXIT_FAILURE);
+            };
+            machine.unit("login.service", "[Service]\nStandardInput=tty\nTTYReset=yes\nTTYVTDisallocate=yes\n"
+                                          "ExecStart=/bin/sh -c 'echo yes > /srv/login; exec sleep 1000'\n");
+            machine.boot("login.service");
+            EXPECT_TRUE(machine.writes("login", "yes"));
+            machine.send(SIGRTMIN + 20); // shows what units do
+            machine.send(signal);
+            EXPECT_EQ(machine.end(), SIGINT);
+        });
 }
 
 // ---- Floods ----
