@@ -461,11 +461,13 @@ void device_shutdown(Manager *m) {
 // Everybody may give a mount any text as its source, so it mustn't lead out of the devices' own file system.
 static bool leads_out_of_dev(const char *node) {
     const char *name = path_startswith(node, "/dev");
+    if (!name)
+        return false;
     const OwnedFd folder(open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC));
     open_how how = {};
     how.flags = O_PATH | O_CLOEXEC;
     how.resolve = RESOLVE_BENEATH | RESOLVE_NO_XDEV | RESOLVE_NO_MAGICLINKS;
-    const OwnedFd fd(static_cast<int>(syscall(SYS_openat2, folder.get(), or_empty(name), &how, sizeof how)));
+    const OwnedFd fd(static_cast<int>(syscall(SYS_openat2, folder.get(), name, &how, sizeof how)));
     return !fd && IN_SET(errno, EXDEV, ELOOP);
 }
 
