@@ -349,10 +349,15 @@ static bool read_unit(Manager *m, const char *name, FILE *f, FDSet *fds, Blocks 
     return false;
 }
 
+static int go_back(FILE *f, off_t start) {
+    return start < 0 || fseeko(f, start, SEEK_SET) < 0
+               ? log_error_errno(errno, "Failed to seek to the units of the serialization: %m")
+               : 0;
+}
+
 // 1: the next block begins, 0: it was the last one.
 static int pass_over_block(FILE *f, off_t start) {
-    if (start < 0 || fseeko(f, start, SEEK_SET) < 0)
-        return log_error_errno(errno, "Failed to seek to a block of the serialization: %m");
+    TRY(go_back(f, start));
     return unit_deserialize_state_skip(f);
 }
 
@@ -378,8 +383,7 @@ static int read_units(Manager *m, FILE *f, FDSet *fds) {
     TRY(read_blocks(m, f, fds, Blocks::OfUnits, left));
     if (!left)
         return 0;
-    if (start < 0 || fseeko(f, start, SEEK_SET) < 0)
-        return log_error_errno(errno, "Failed to seek to the units of the serialization: %m");
+    TRY(go_back(f, start));
     return read_blocks(m, f, fds, Blocks::OfOtherNames, left);
 }
 

@@ -64,6 +64,8 @@ struct ProcessChannels : testing::Test {
     }
     // What the manager says to a datagram with copies of a descriptor.
     std::string notify(const std::string &text, size_t n_fds = 0, int fd = STDERR_FILENO) {
+        // On a busy machine each may take long.
+        (void) cv_event_source_set_ratelimit(m->notify_event_source, 0, 0);
         send_notification(text, n_fds, fd);
         return errors_of([&] { EXPECT_GE(cv_event_run(m->event, 0), 0); });
     }
