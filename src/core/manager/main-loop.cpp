@@ -31,9 +31,26 @@ static unsigned dispatch_gc_job_queue(Manager *m) {
 // Added to the base of a pass these mark its units; older marks mean nothing then.
 enum GcMark : unsigned { GC_IN_PATH, GC_UNSURE, GC_GOOD, GC_BAD, GC_MARKS };
 
+// A unit for which those are being asked that refer to it.
+struct GcPlace {
+    Unit *u;
+    UnitsOverEdges::Position other;
+    const UnitRef *ref;
+    GcMark mark;
+};
+
+struct GcPass {
+    unsigned base;
+    bool has_undecided = false;
+    OwnedBlock<GcPlace> path = {};
+};
+
 // Those that it refers to, and were undecided, stay as well. They needn't wait in the queue any more.
-static void unit_gc_mark_good(Unit *u, unsigned base) {
+static void unit_gc_mark_good(Unit *u, const GcPass &pass) {
+    const unsigned base = pass.base;
     u->gc_marker = base + GC_GOOD;
+    if (!pass.has_undecided) // some refer to thousands
+        return;
     for (Queue<&Unit::gc_queue> good = {}; u; u = good.take())
         for (Unit *other : units_over(u, UNIT_ATOM_REFERENCES))
             if (other->gc_marker == base + GC_UNSURE) {
@@ -43,22 +60,16 @@ static void unit_gc_mark_good(Unit *u, unsigned base) {
             }
 }
 
-// A unit for which those are being asked that refer to it.
-struct GcPlace {
-    Unit *u;
-    UnitsOverEdges::Position other;
-    const UnitRef *ref;
-    GcMark mark;
-};
-
-static void unit_gc_sweep(Unit *u, unsigned base, OwnedBlock<GcPlace> &path) {
+static void unit_gc_sweep(Unit *u, GcPass &pass) {
+    const unsigned base = pass.base;
+    OwnedBlock<GcPlace> &path = pass.path;
     size_t depth = 0;
     for (;;) {
         if (u && u->gc_marker - base >= GC_MARKS) {
             if (u->cleanup_queue.waits())
                 u->gc_marker = base + GC_BAD;
             else if (!unit_may_gc(u) || !greedy_realloc(path, depth + 1))
-                unit_gc_mark_good(u, base);
+                unit_gc_mark_good(u, pass);
             else {
                 u->gc_marker = base + GC_IN_PATH;
                 path.get()[depth++] = {u, units_over(u, UNIT_ATOM_REFERENCED_BY).begin(), u->refs_by_target,
@@ -82,11 +93,13 @@ static void unit_gc_sweep(Unit *u, unsigned base, OwnedBlock<GcPlace> &path) {
             u = at.u;
             u->gc_marker = base + at.mark;
             if (at.mark == GC_GOOD)
-                unit_gc_mark_good(u, base);
+                unit_gc_mark_good(u, pass);
             else if (at.mark == GC_BAD)
                 unit_add_to_cleanup_queue(u);
-            else
+            else {
+                pass.has_undecided = true;
                 unit_add_to_gc_queue(u);
+            }
             --depth;
         }
     }
@@ -99,10 +112,10 @@ static unsigned dispatch_gc_unit_queue(Manager *m) {
     if (m->gc_marker + GC_MARKS <= GC_MARKS) // no mark of a pass may wrap
         m->gc_marker = 1;
 
-    OwnedBlock<GcPlace> path;
+    GcPass pass = {m->gc_marker};
     unsigned n = 0;
     for (; Unit *u = m->gc_unit_queue.first; n++) {
-        unit_gc_sweep(u, m->gc_marker, path); // which queues what it can't decide
+        unit_gc_sweep(u, pass); // which queues what it can't decide
         m->gc_unit_queue.remove(u);
         if (u->gc_marker != m->gc_marker + GC_UNSURE && u->gc_marker != m->gc_marker + GC_BAD)
             continue;
