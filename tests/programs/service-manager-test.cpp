@@ -838,6 +838,28 @@ TEST(ServiceManager, KeepsServicesWithinTheirLimits) {
         {"none,name=corvane", "cpu", "cpuacct", "blkio", "memory", "devices", "pids"});
 }
 
+// Otherwise the one with a weight would compete with all that lie above it.
+TEST(ServiceManager, GivesServicesAShareOnceAnotherHasOne) {
+    in_small_machine(
+        [](SmallMachine &machine) {
+            machine.unit("plain.service", "[Service]\n" + shell("exec sleep 1000"));
+            machine.unit("weighty.service", "[Service]\nCPUWeight=50\n" + shell("exec sleep 1000"));
+            machine.boot("plain.service");
+            EXPECT_TRUE(machine.logs("default.target: Job"));
+            machine.inside([] {
+                const char *group = "/sys/fs/cgroup/cpu/system.slice/plain.service";
+                for (const auto &[member, expected] :
+                     {std::pair{"StartUnit", 0}, {"StopUnit", -1}, {"StartUnit", 0}}) {
+                    call_manager(member, "ss", "weighty.service", "replace");
+                    for (int i = 0; i < 500 && access(group, F_OK) != expected; i++)
+                        usleep(10000);
+                    EXPECT_EQ(access(group, F_OK), expected) << member;
+                }
+            });
+        },
+        {"none,name=corvane", "cpu", "cpuacct", "blkio", "memory", "devices", "pids"});
+}
+
 // Anybody may ask for the users that it made for services.
 TEST(ServiceManager, StartsUnitsWhileSomebodyCallsItWithoutEnd) {
     in_small_machine([](SmallMachine &machine) {

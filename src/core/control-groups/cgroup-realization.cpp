@@ -41,8 +41,13 @@ void unit_add_family_to_cgroup_realize_queue(Unit *slice) {
             unit_add_to_cgroup_realize_queue(slice);
 }
 
+// Those that changed themselves wait in the queue already.
 static void look_at_members(Unit *slice) {
     slice->cgroup_members_changed = false;
+    const CGroupMask offered = unit_get_enable_mask(slice);
+    if (offered == slice->cgroup_offered_mask)
+        return;
+    slice->cgroup_offered_mask = offered;
     for (Unit *member : units_over(slice, UNIT_ATOM_SLICE_OF))
         if (!UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(member)) && member->cgroup_realized &&
             !unit_has_mask_realized(member, unit_get_target_mask(member), unit_get_enable_mask(member)))

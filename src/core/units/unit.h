@@ -162,6 +162,7 @@ struct Unit {
     char *cgroup_path;
     uint64_t cgroup_id;
     CGroupMask cgroup_realized_mask, cgroup_enabled_mask, cgroup_invalidated_mask, cgroup_members_mask;
+    CGroupMask cgroup_offered_mask; // of a slice: what its members were last looked at for
     int cgroup_control_inotify_wd, cgroup_memory_inotify_wd;
     cv_event_source *cgroup_removal; // what lies below it goes, and the next start waits for that
     usec_t cgroup_removal_delay;
