@@ -82,8 +82,8 @@ bool is_usable_text() {
 } // supported, with BIOS output, no graphics
 bool is_usable_graphics() {
     constexpr uint8_t PACKED = 4, DIRECT = 6;
-    return (vesa_mode.attributes & 0x99) == 0x99 &&
-           vesa_mode.planes == 1 && // supported, graphics, linear frame buffer
+    // Supported, graphics, linear frame buffer.
+    return (vesa_mode.attributes & 0x99) == 0x99 && vesa_mode.planes == 1 &&
            (vesa_mode.memory_model == PACKED || vesa_mode.memory_model == DIRECT);
 }
 

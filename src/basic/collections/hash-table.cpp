@@ -479,8 +479,8 @@ int table_reserve(HashmapHead *map, uint32_t n_more) {
         old.buckets = old.direct;
     map->buckets = buckets;
     map->n_buckets = size / bucket_size;
-    map->capacity =
-        map->n_buckets / 5 * 4 + (map->n_buckets % 5 < 3 ? map->n_buckets % 5 : 3); // n + n / 4 buckets
+    // There are n + n / 4 buckets for n entries.
+    map->capacity = map->n_buckets / 5 * 4 + (map->n_buckets % 5 < 3 ? map->n_buckets % 5 : 3);
     map->lowest = 0;
     map->indirect.reciprocal = UINT64_MAX / map->n_buckets;
     if (!direct || !current_key)

@@ -15,8 +15,8 @@ struct SiphashState {
 struct hash_ops {
     void (*hash)(const void *key, SiphashState *state); // equal keys feed equal bytes
     int (*compare)(const void *a, const void *b);
-    void (*free_key)(
-        void *key); // these two serve when a container is cleared or freed; NULL: nothing to free
+    // These two serve when a container is cleared or freed; NULL: nothing to free.
+    void (*free_key)(void *key);
     void (*free_value)(void *value);
 };
 

@@ -71,8 +71,7 @@ int refuse_bad_text(const Assignment &assignment) {
 
 void tell_about_comment_escape() {
     log_debug("The line which doesn't begin with \";\" or \"#\", but follows a comment line trailing with "
-              "escape is "
-              "now treated as a non comment line since v254.");
+              "escape is now treated as a non comment line since v254.");
 }
 
 template <typename Store> class Reader {

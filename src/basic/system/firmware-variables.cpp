@@ -17,8 +17,8 @@
 #include <unistd.h>
 
 static constexpr size_t VALUE_MAX_SIZE = 4 * 1024 * 1024;
-static constexpr size_t VALUE_PADDING =
-    3; // ends UTF-16 texts that were cut in the middle of a character, too
+// Ends UTF-16 texts that were cut in the middle of a character, too.
+static constexpr size_t VALUE_PADDING = 3;
 static constexpr usec_t SLOW_READ = 50 * USEC_PER_MSEC;
 // Kept over power cycles, for the boot loader and for the running system.
 static constexpr uint32_t WRITTEN_ATTRIBUTE = 1 | 2 | 4;

@@ -191,8 +191,8 @@ int rlimit_copy_all(struct rlimit *target[RLIMIT_NLIMITS],
 int rlimit_nofile_bump(int limit) {
     if (limit < 0)
         limit = read_nr_open();
-    const rlim_t value =
-        limit < 3 ? 3 : static_cast<rlim_t>(limit); // room for standard input, output and error
+    // Room for standard input, output and error.
+    const rlim_t value = limit < 3 ? 3 : static_cast<rlim_t>(limit);
     const struct rlimit wanted = {value, value};
     const int r = setrlimit_closest(RLIMIT_NOFILE, &wanted);
     return r < 0 ? log_debug_errno(r, "Failed to set RLIMIT_NOFILE: %m") : 0;

@@ -61,8 +61,7 @@ static Support probe_programs() {
     int error = try_without_descriptors(BPF_PROG_DETACH, 0);
     if (error == 0) {
         log_debug("bpf-firewall: Wut? Kernel accepted our invalid BPF_PROG_DETACH call? Something is weird, "
-                  "assuming "
-                  "BPF firewalling is broken and hence not supported.");
+                  "assuming BPF firewalling is broken and hence not supported.");
         return unsupported(-EBADE);
     }
     if (error != EBADF)
@@ -73,8 +72,7 @@ static Support probe_programs() {
     error = try_without_descriptors(BPF_PROG_ATTACH, BPF_F_ALLOW_MULTI);
     if (error == 0) {
         log_debug("bpf-firewall: Wut? Kernel accepted our invalid BPF_PROG_ATTACH+BPF_F_ALLOW_MULTI call? "
-                  "Something is "
-                  "weird, assuming BPF firewalling is broken and hence not supported.");
+                  "Something is weird, assuming BPF firewalling is broken and hence not supported.");
         return unsupported(-EBADE);
     }
     if (error == EBADF) {

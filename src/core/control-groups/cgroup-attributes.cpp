@@ -235,8 +235,7 @@ static int lookup_block_device(const char *path, dev_t *ret) {
             r = btrfs_get_block_device_at(AT_FDCWD, path, &device);
             if (r == -ENOTTY || r == 0) {
                 log_warning("'%s' is not a block device node, and file system block device cannot be "
-                            "determined or is "
-                            "not local.",
+                            "determined or is not local.",
                             path);
                 return -ENODEV;
             }

@@ -105,8 +105,7 @@ int kmod_setup() {
             continue;
         if (module.note_builtin_missing)
             log_debug("Your kernel apparently lacks built-in %s support. Might be a good idea to compile it "
-                      "in. We'll "
-                      "now try to work around this by loading the module...",
+                      "in. We'll now try to work around this by loading the module...",
                       module.name);
         if (!context) {
             context.reset(kmod_new(nullptr, nullptr));

@@ -18,8 +18,8 @@ struct cv_device_monitor {
     bool bound = false;
     OwnedUIDRange mapped_uids; // those of this user namespace
 
-    OwnedHashmap
-        subsystem_filter; // subsystem to device type or NULL; a subsystem can be there more than once
+    // Subsystem to device type or NULL; a subsystem can be there more than once.
+    OwnedHashmap subsystem_filter;
     OwnedSet tag_filter;
     OwnedHashmap match_sysattr, nomatch_sysattr;
     OwnedSet match_parent, nomatch_parent;

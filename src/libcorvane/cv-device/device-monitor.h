@@ -26,8 +26,8 @@ typedef int (*cv_device_monitor_handler)(cv_device_monitor *monitor, cv_device *
 
 CV_API_BEGIN
 int cv_device_monitor_new(cv_device_monitor **ret);
-int device_monitor_new_full(cv_device_monitor **ret, MonitorNetlinkGroup group,
-                            int fd); // takes a bound socket over
+// Takes a bound socket over.
+int device_monitor_new_full(cv_device_monitor **ret, MonitorNetlinkGroup group, int fd);
 cv_device_monitor *cv_device_monitor_ref(cv_device_monitor *monitor);
 cv_device_monitor *cv_device_monitor_unref(cv_device_monitor *monitor);
 int cv_device_monitor_set_receive_buffer_size(cv_device_monitor *monitor, size_t size);

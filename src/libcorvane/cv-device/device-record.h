@@ -111,8 +111,8 @@ int device_get_devlink_priority(cv_device *device, int *ret);
 int device_set_devlink_priority(cv_device *device, int priority);
 
 int device_cache_sysattr_value(cv_device *device, const char *name, char *value); // takes it over on success
-int device_get_cached_sysattr_value(cv_device *device, const char *name,
-                                    const char **ret); // -ESTALE: not read yet
+// -ESTALE: not read yet.
+int device_get_cached_sysattr_value(cv_device *device, const char *name, const char **ret);
 void device_remove_cached_sysattr_value(cv_device *device, const char *name);
 void device_clear_sysattr_cache(cv_device *device);
 

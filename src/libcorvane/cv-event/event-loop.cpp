@@ -268,8 +268,8 @@ void event_source_offline(cv_event_source *s, int enabled, bool ratelimited) {
     check(enabled == CV_EVENT_OFF || ratelimited);
     const bool was_online = event_source_is_online(s);
     const bool forgets = s->enabled != CV_EVENT_OFF && enabled == CV_EVENT_OFF && !stays_pending(s);
-    if (EVENT_SOURCE_IS_TIME(
-            s->type)) // takes its place among the timers at once, not first that of one that waits
+    // It takes its place among the timers at once, not first that of one that waits.
+    if (EVENT_SOURCE_IS_TIME(s->type))
         s->enabled = static_cast<int8_t>(enabled);
     if (forgets)
         source_set_pending(s, false);

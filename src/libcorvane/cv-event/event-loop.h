@@ -38,8 +38,8 @@ constexpr int64_t CV_EVENT_PRIORITY_IMPORTANT = -100; // lower values run first
 constexpr int64_t CV_EVENT_PRIORITY_NORMAL = 0;
 constexpr int64_t CV_EVENT_PRIORITY_IDLE = 100;
 
-constexpr int CV_EVENT_SIGNAL_BLOCK =
-    0x40000000; // with the signal's number: the loop blocks the signal itself
+// With the signal's number: the loop blocks the signal itself.
+constexpr int CV_EVENT_SIGNAL_BLOCK = 0x40000000;
 
 typedef int (*cv_event_handler)(cv_event_source *s, void *userdata);
 typedef int (*cv_event_io_handler)(cv_event_source *s, int fd, uint32_t revents, void *userdata);
@@ -51,8 +51,8 @@ typedef void (*cv_destroy_handler)(void *userdata);
 
 CV_API_BEGIN
 int cv_event_new(cv_event **ret);
-int cv_event_default(
-    cv_event **ret); // 1: a new loop for this thread; without a place to store it, whether there is one
+// 1: a new loop for this thread; without a place to store it, whether there is one.
+int cv_event_default(cv_event **ret);
 cv_event *cv_event_ref(cv_event *e);
 cv_event *cv_event_unref(cv_event *e);
 int cv_event_get_fd(cv_event *e);

@@ -197,8 +197,8 @@ struct ClockData {
 struct cv_event {
     uint32_t n_ref;
     int epoll_fd, watchdog_fd;
-    RankedQueue<cv_event_source, &cv_event_source::pending_index, Urgency>
-        pending; // those that are offline rest
+    // Those that are offline rest.
+    RankedQueue<cv_event_source, &cv_event_source::pending_index, Urgency> pending;
     Prioq *prepare;
     ClockData realtime, boottime, monotonic, realtime_alarm, boottime_alarm;
     usec_t perturbation;
@@ -329,8 +329,8 @@ inline Urgency urgency_of(const cv_event_source *s) { return {s->priority, s->pe
         return 0;
     if (s->type != SOURCE_DEFER)
         return switch_watched_source(s, enabled);
-    s->enabled =
-        static_cast<int8_t>(enabled); // it stays pending, and neither the kernel nor a clock knows of it
+    // It stays pending, and neither the kernel nor a clock knows of it.
+    s->enabled = static_cast<int8_t>(enabled);
     event_source_pp_prioq_reshuffle(s);
     return 0;
 }
@@ -375,8 +375,8 @@ void event_source_time_prioq_reshuffle(cv_event_source *s);
 inline void clock_moved(cv_event *e, ClockData *d) { d->needs_rearm = e->clocks_moved = true; }
 int event_arm_timer(cv_event *e, ClockData *d);
 int process_due_timers(cv_event *e, ClockData *d, clockid_t clock);
-inline int process_timer(cv_event *e, ClockData *d,
-                         clockid_t clock) { // 1 when a source came back from its rest
+// 1 when a source came back from its rest.
+inline int process_timer(cv_event *e, ClockData *d, clockid_t clock) {
     return d->earliest.first() ? process_due_timers(e, d, clock) : 0;
 }
 int flush_timer(cv_event *e, int fd, uint32_t events, ClockData *d); // the watchdog's timer has no clock data

@@ -73,8 +73,8 @@ int open_clock(cv_event *e, ClockData *d, clockid_t clock) {
 static void sort_by_window(cv_event_source *s, ClockData *d) {
     const Window window = window_of(s);
     if (window.earliest == USEC_INFINITY) {
-        d->earliest.rest(
-            s); // the other queue drops it if it ever comes first there, and most are set anew before
+        // The other queue drops it if it ever comes first there, and most are set anew before.
+        d->earliest.rest(s);
     } else {
         d->earliest.sort(s, window.earliest);
         d->latest.sort(s, window.latest);

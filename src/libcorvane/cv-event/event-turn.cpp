@@ -487,9 +487,8 @@ int cv_event_dispatch(cv_event *e) {
 void event_enable_profiling(cv_event *e) {
     if (!secure_getenv("CV_EVENT_PROFILE_DELAYS"))
         return;
-    log_debug("Event loop profiling enabled. Logarithmic histogram of event loop iterations in the range 2^0 "
-              "%s 2^63 "
-              "us will be logged every 5s.",
+    log_debug("Event loop profiling enabled. Logarithmic histogram of event loop iterations in the range "
+              "2^0 %s 2^63 us will be logged every 5s.",
               special_glyph(GLYPH_ELLIPSIS));
     e->profile_delays = true;
 }

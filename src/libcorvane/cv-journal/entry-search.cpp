@@ -268,8 +268,8 @@ static int bisect_array(JournalFile *f, Object *array, uint64_t usable, uint64_t
     while (b.left < b.right)
         if (const int q = TRY(test((b.left + b.right + (down ? 0 : 1)) / 2)); leads_away(q))
             return q;
-    if (down && b.m < usable &&
-        leads_away(TRY(test(b.left)))) // it was cut short, so this one wasn't looked at
+    // When the search was cut short, this one wasn't looked at.
+    if (down && b.m < usable && leads_away(TRY(test(b.left))))
         return TEST_GOTO_NEXT;
     *ret = b.left;
     return TEST_FOUND;

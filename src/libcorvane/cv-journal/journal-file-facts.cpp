@@ -47,9 +47,8 @@ bool journal_file_rotate_suggested(JournalFile *f, usec_t max_file_usec, int log
     const uint64_t size = static_cast<uint64_t>(f->last_stat.st_size);
     if (data.is_high())
         return because(full_data,
-                       "Data hash table of %s has a fill level at %.1f (%lu of %lu items, %lu file size, %lu "
-                       "bytes per hash "
-                       "table item), suggesting rotation.",
+                       "Data hash table of %s has a fill level at %.1f (%lu of %lu items, %lu file size, "
+                       "%lu bytes per hash table item), suggesting rotation.",
                        f->path, data.percent(), data.items, data.buckets, size, size / data.items);
     if (fields.is_high())
         return because(

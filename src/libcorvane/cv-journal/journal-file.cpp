@@ -75,10 +75,8 @@ static void warn_of_copying_on_write(const JournalFile *f) {
     else
         log_limited(&copies, LOG_NOTICE, 0,
                     "Creating journal file %s on a btrfs file system, and copy-on-write is enabled. This is "
-                    "likely to slow "
-                    "down journal access substantially, please consider turning off the copy-on-write file "
-                    "attribute on "
-                    "the journal directory, using chattr +C.",
+                    "likely to slow down journal access substantially, please consider turning off the "
+                    "copy-on-write file attribute on the journal directory, using chattr +C.",
                     f->path);
 }
 

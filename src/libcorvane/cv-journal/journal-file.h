@@ -131,8 +131,8 @@ int journal_file_set_offline_thread_join(JournalFile *f);
 // Objects last until the next one of their type is asked for. -EBADMSG: it's damaged, -EADDRNOTAVAIL: beyond
 // the end.
 int journal_file_move_to_object(JournalFile *f, ObjectType type, uint64_t offset, Object **ret);
-int journal_file_read_object_header(JournalFile *f, ObjectType type, uint64_t offset,
-                                    Object *ret); // without mapping
+// Without mapping.
+int journal_file_read_object_header(JournalFile *f, ObjectType type, uint64_t offset, Object *ret);
 int journal_file_pin_object(JournalFile *f, Object *o);
 uint64_t journal_file_entry_n_items(JournalFile *f, const Object *o);
 uint64_t journal_file_entry_array_n_items(JournalFile *f, const Object *o);

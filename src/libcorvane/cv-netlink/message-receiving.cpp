@@ -64,8 +64,7 @@ int netlink_queue_received_message(cv_netlink *nl, cv_netlink_message *m) {
     if (cv_netlink_message_get_errno(m) < 0) {
         if (auto *old = hashmap_remove<cv_netlink_message>(nl->received_by_serial, serial_key(serial))) {
             log_debug("cv-netlink: received error message with serial %u, but another message with the same "
-                      "serial is "
-                      "already stored in the read queue, replacing.",
+                      "serial is already stored in the read queue, replacing.",
                       serial);
             cv_netlink_message_unref(old);
         }

@@ -108,8 +108,8 @@ int cv_netlink_message_read(cv_netlink_message *m, uint16_t type, size_t size, v
 int cv_netlink_message_read_data(cv_netlink_message *m, uint16_t type, size_t *ret_size, void **ret_data);
 int cv_netlink_message_read_data_suffix0(cv_netlink_message *m, uint16_t type, size_t *ret_size,
                                          void **ret_data);
-int cv_netlink_message_read_string(cv_netlink_message *m, uint16_t type,
-                                   const char **ret); // lives in the message
+// Lives in the message.
+int cv_netlink_message_read_string(cv_netlink_message *m, uint16_t type, const char **ret);
 int cv_netlink_message_read_string_strdup(cv_netlink_message *m, uint16_t type, char **ret);
 int cv_netlink_message_read_strv(cv_netlink_message *m, uint16_t container_type, uint16_t type, char ***ret);
 int cv_netlink_message_read_u8(cv_netlink_message *m, uint16_t type, uint8_t *ret);

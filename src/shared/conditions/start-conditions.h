@@ -66,8 +66,8 @@ struct Condition {
     ListLinks<Condition> links;
 };
 
-typedef const char *(*ConditionTypeName)(
-    ConditionType type); // condition_type_to_string or assert_type_to_string
+// condition_type_to_string or assert_type_to_string.
+typedef const char *(*ConditionTypeName)(ConditionType type);
 typedef int (*ConditionLogger)(void *userdata, int level, int error, const char *file, int line,
                                const char *func, const char *format, ...)
     __attribute__((format(printf, 7, 8)));

@@ -15,9 +15,9 @@ static int unescape(const char *text, SecretBytes *ret) {
     char *data;
     const ssize_t size =
         cunescape_length_with_prefix(text, strlen(text), nullptr, UNESCAPE_ACCEPT_NUL, &data);
+    // The data isn't shown: it may be secret.
     if (size < 0)
-        return log_error_errno(static_cast<int>(size),
-                               "Failed to unescape credential data: %m"); // it may be secret
+        return log_error_errno(static_cast<int>(size), "Failed to unescape credential data: %m");
     ret->data.reset(data);
     ret->size = static_cast<size_t>(size);
     return 0;

@@ -28,8 +28,8 @@ int btrfs_qgroup_set_limit_fd(int fd, uint64_t qgroupid, uint64_t referenced_max
 int btrfs_qgroup_set_limit(const char *path, uint64_t qgroupid, uint64_t referenced_max);
 int btrfs_qgroup_find_parents(int fd, uint64_t qgroupid, uint64_t **ret); // their number
 
-int btrfs_subvol_find_subtree_qgroup(int fd, uint64_t subvol_id,
-                                     uint64_t *ret); // 0: only the subvolume's own
+// 0: only the subvolume's own.
+int btrfs_subvol_find_subtree_qgroup(int fd, uint64_t subvol_id, uint64_t *ret);
 int btrfs_subvol_get_subtree_quota_fd(int fd, uint64_t subvol_id, BtrfsQuotaInfo *ret);
 int btrfs_subvol_get_subtree_quota(const char *path, uint64_t subvol_id, BtrfsQuotaInfo *ret);
 int btrfs_subvol_set_subtree_quota_limit_fd(int fd, uint64_t subvol_id, uint64_t referenced_max);

@@ -66,8 +66,8 @@ int partition_pick_mount_options(PartitionDesignator d, const char *fstype, bool
     const auto add = [&](const char *option) {
         return strextend_with_separator(InOut(options), ",", option) ? 0 : -ENOMEM;
     };
-    if (is_boot &&
-        (!fstype || fstype_can_umask(fstype))) // the boot loader's files are nobody else's business
+    // The boot loader's files are nobody else's business.
+    if (is_boot && (!fstype || fstype_can_umask(fstype)))
         TRY(add("umask=0077"));
     if (!rw && fstype && fstype_can_norecovery(fstype))
         TRY(add("norecovery"));

@@ -86,8 +86,8 @@ PartitionPolicyFlags partition_policy_normalized_flags(const PartitionPolicy *po
         flags = flags & ~(PARTITION_POLICY_VERITY | PARTITION_POLICY_SIGNED | PARTITION_POLICY_ENCRYPTED);
     if (partition_verity_of(d) < 0)
         flags = flags & ~(PARTITION_POLICY_VERITY | PARTITION_POLICY_SIGNED);
-    if ((flags & _PARTITION_POLICY_USE_MASK) ==
-        PARTITION_POLICY_ABSENT) // what isn't there has no flags either
+    // What isn't there has no flags either.
+    if ((flags & _PARTITION_POLICY_USE_MASK) == PARTITION_POLICY_ABSENT)
         flags = flags & ~(_PARTITION_POLICY_READ_ONLY_MASK | _PARTITION_POLICY_GROWFS_MASK);
     return flags;
 }

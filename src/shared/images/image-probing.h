@@ -21,8 +21,8 @@ int probe_filesystem_full(int fd, const char *path, uint64_t offset, uint64_t si
 CV_API_END
 
 int open_partition(const char *node, bool is_partition, const LoopDevice *loop); // of this very device
-void check_partition_flags(const char *node, uint64_t gpt_flags,
-                           uint64_t allowed); // unexpected ones are logged
+// Unexpected ones are logged.
+void check_partition_flags(const char *node, uint64_t gpt_flags, uint64_t allowed);
 
 // -ERFKILL: the policy refuses it.
 int image_policy_may_use(const ImagePolicy *policy, PartitionDesignator designator); // 0: it is to be ignored

@@ -154,8 +154,8 @@ static int find_sector_size(int fd, const struct stat &status, bool direct, uint
         return 0;
     if (S_ISBLK(status.st_mode))
         return blockdev_get_sector_size(fd, size);
-    const OwnedFd buffered(direct ? TRY(fd_reopen(fd, O_RDONLY | O_CLOEXEC | O_NONBLOCK))
-                                  : -EBADF); // any place can be read
+    // Through the cache any place can be read.
+    const OwnedFd buffered(direct ? TRY(fd_reopen(fd, O_RDONLY | O_CLOEXEC | O_NONBLOCK)) : -EBADF);
     return probe_sector_size(buffered ? buffered.get() : fd, size);
 }
 

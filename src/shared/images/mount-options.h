@@ -14,10 +14,10 @@ struct MountOptions {
 
 CV_API_BEGIN
 MountOptions *mount_options_free_all(MountOptions *options);
-const char *mount_options_from_designator(const MountOptions *options,
-                                          PartitionDesignator designator); // NULL: none
-int mount_options_append(MountOptions **head, PartitionDesignator designator,
-                         char **options); // takes the text
+// NULL: none.
+const char *mount_options_from_designator(const MountOptions *options, PartitionDesignator designator);
+// Takes the text.
+int mount_options_append(MountOptions **head, PartitionDesignator designator, char **options);
 CV_API_END
 
 using OwnedMountOptions = Owned<MountOptions, mount_options_free_all>;

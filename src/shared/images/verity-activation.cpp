@@ -48,8 +48,7 @@ static usec_t verity_timeout() {
     usec_t timeout = DEFAULT_TIMEOUT;
     if (text && parse_sec(text, &timeout) < 0) {
         log_debug("Failed to parse timeout specified in $CORVANE_DISSECT_VERITY_TIMEOUT_SEC, using the "
-                  "default timeout "
-                  "(%s).",
+                  "default timeout (%s).",
                   timespan_text(DEFAULT_TIMEOUT, USEC_PER_MSEC).text);
         return DEFAULT_TIMEOUT;
     }

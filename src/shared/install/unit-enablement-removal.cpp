@@ -123,8 +123,8 @@ int LinkRemoval::leads_to_marked(const char *name, const char *path) {
         (void) log_debug_errno(r, "Failed to resolve symlink \"%s\": %m", path);
         return changes_.add(r, path);
     }
-    const char *inside =
-        skip_root(paths_->root_dir, target.get()); // marked paths are without the root directory
+    // Marked paths are without the root directory.
+    const char *inside = skip_root(paths_->root_dir, target.get());
     return (inside && set_contains(*marked_, inside)) ||
            set_contains(*marked_, last_path_component(target.get()));
 }

@@ -153,8 +153,8 @@ static void allow_copying_on_write(JournalFile *f) {
 // ---- Marking a file as closed ----
 
 static int sync_file(const JournalFile *f) {
-    const bool is_good =
-        fsync(f->fd) >= 0 || errno == EINVAL || ERRNO_IS_NOT_SUPPORTED(errno); // some can't sync
+    // Some can't sync.
+    const bool is_good = fsync(f->fd) >= 0 || errno == EINVAL || ERRNO_IS_NOT_SUPPORTED(errno);
     return is_good ? 0 : log_debug_errno(errno, "Failed to sync a journal file: %m");
 }
 

@@ -17,8 +17,8 @@ struct InAddrFull {
 
 CV_API_BEGIN
 int socket_address_parse(SocketAddress *ret, const char *text);
-int socket_address_parse_and_warn(SocketAddress *ret,
-                                  const char *text); // also refuses what this kernel can't do
+// Also refuses what this kernel can't do.
+int socket_address_parse_and_warn(SocketAddress *ret, const char *text);
 int socket_address_parse_netlink(SocketAddress *ret, const char *text);
 bool socket_address_is(const SocketAddress *address, const char *text, int type);
 bool socket_address_is_netlink(const SocketAddress *address, const char *text);

@@ -21,8 +21,8 @@ CV_API_BEGIN
 // one is opened for the call; without a place for the list, whatever fits is counted.
 int local_addresses(cv_netlink *nl, int ifindex, int family, LocalAddress **ret);
 int local_gateways(cv_netlink *nl, int ifindex, int family, LocalAddress **ret);
-int local_outbounds(cv_netlink *nl, int ifindex, int family,
-                    LocalAddress **ret); // what each gateway is reached from
+// What each gateway is reached from.
+int local_outbounds(cv_netlink *nl, int ifindex, int family, LocalAddress **ret);
 
 // Brings the loopback interface up with its two addresses. Warns and returns the error when it stays down.
 int loopback_setup(void);

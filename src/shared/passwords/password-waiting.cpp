@@ -99,8 +99,8 @@ void add_to_keyring_and_log(const char *key_name, AskPasswordFlags flags, strv_v
 int WaitingQuestion::watch(const char *path) {
     if (!changes)
         changes.reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
-    return !changes || inotify_add_watch(changes.get(), path, IN_ATTRIB) < 0 ? -errno
-                                                                             : 0; // the count of links, too
+    // Attributes are the count of links, too.
+    return !changes || inotify_add_watch(changes.get(), path, IN_ATTRIB) < 0 ? -errno : 0;
 }
 
 int WaitingQuestion::watch_flag_file() { return flag_file ? watch(flag_file) : 0; }

@@ -6,8 +6,8 @@
 #include <stddef.h>
 
 constexpr size_t RECOVERY_KEY_BYTES = 32;
-constexpr size_t RECOVERY_KEY_MODHEX_FORMATTED_LENGTH =
-    RECOVERY_KEY_BYTES * 2 + RECOVERY_KEY_BYTES / 4; // with the NUL
+// With dashes and the NUL.
+constexpr size_t RECOVERY_KEY_MODHEX_FORMATTED_LENGTH = RECOVERY_KEY_BYTES * 2 + RECOVERY_KEY_BYTES / 4;
 
 CV_API_BEGIN
 extern const char modhex_alphabet[16];

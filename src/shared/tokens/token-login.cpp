@@ -60,8 +60,7 @@ static char *format_question(CK_FLAGS token_flags, unsigned attempt, const char 
     else if (token_flags & CKF_USER_PIN_COUNT_LOW)
         r = asprintf(&text,
                      "PIN has been entered incorrectly previously, please enter correct PIN for security "
-                     "token '%s' in "
-                     "order to unlock %s:",
+                     "token '%s' in order to unlock %s:",
                      label, friendly_name);
     else if (attempt == 0)
         r = asprintf(&text, "Please enter PIN for security token '%s' in order to unlock %s:", label,

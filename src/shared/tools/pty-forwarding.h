@@ -26,8 +26,8 @@ CV_API_BEGIN
 int pty_forward_new(cv_event *event, int master, PTYForwardFlags flags, PTYForward **ret);
 PTYForward *pty_forward_free(PTYForward *f);
 
-void pty_forward_set_handler(PTYForward *f, PTYForwardHandler handler,
-                             void *userdata); // in place of the loop's end
+// In place of the loop's end.
+void pty_forward_set_handler(PTYForward *f, PTYForwardHandler handler, void *userdata);
 int pty_forward_set_ignore_vhangup(PTYForward *f, bool ignore);
 bool pty_forward_get_ignore_vhangup(PTYForward *f);
 int pty_forward_set_priority(PTYForward *f, int64_t priority);

@@ -13,8 +13,8 @@ int tpm2_pcr_read_missing_values(Tpm2Context *c, Tpm2PCRValue *values, size_t n)
 int tpm2_get_best_pcr_bank(Tpm2Context *c, uint32_t mask, TPMI_ALG_HASH *ret_bank);
 // The banks to measure into; returns how many.
 int tpm2_get_good_pcr_banks(Tpm2Context *c, uint32_t mask, TPMI_ALG_HASH **ret_banks);
-int tpm2_get_good_pcr_banks_strv(Tpm2Context *c, uint32_t mask,
-                                 char ***ret); // by OpenSSL's names, in lower case
+// By OpenSSL's names, in lower case.
+int tpm2_get_good_pcr_banks_strv(Tpm2Context *c, uint32_t mask, char ***ret);
 CV_API_END
 
 // 1: the firmware has measured something into one of the registers.

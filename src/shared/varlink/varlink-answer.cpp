@@ -242,8 +242,8 @@ static int run_callback(Varlink *link, VarlinkMethod callback, const Call &call)
 int varlink_dispatch_method(Varlink *link) {
     if (link->state != VARLINK_IDLE_SERVER || !link->current)
         return 0;
-    const OwnedJson message(
-        json_variant_ref(link->current)); // the callback may answer or close before it returns
+    // The callback may answer or close before it returns.
+    const OwnedJson message(json_variant_ref(link->current));
     Call call;
     if (!read_call(message.get(), call)) {
         varlink_set_state(link, VARLINK_PROCESSING_FAILURE);

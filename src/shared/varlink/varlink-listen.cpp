@@ -478,8 +478,8 @@ int varlink_server_listen_address(VarlinkServer *server, const char *path, mode_
 }
 
 void varlink_server_refuse_fds(VarlinkServer *server) {
-    constexpr int PASS_RIGHTS =
-        83; // SO_PASSRIGHTS, which the C library doesn't know yet, nor do older kernels
+    // SO_PASSRIGHTS, which the C library doesn't know yet, nor do older kernels.
+    constexpr int PASS_RIGHTS = 83;
     const int off = 0;
     for (const VarlinkServerSocket *socket : each_in_list<&VarlinkServerSocket::links>(server->sockets))
         if (setsockopt(socket->fd, SOL_SOCKET, PASS_RIGHTS, &off, sizeof off) < 0)

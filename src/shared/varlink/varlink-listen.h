@@ -28,8 +28,8 @@ enum VarlinkInvocationFlags : unsigned {
 };
 CV_FLAGS(VarlinkInvocationFlags);
 
-typedef int (*VarlinkConnect)(VarlinkServer *server, Varlink *link,
-                              void *userdata); // a negative result closes
+// A negative result closes.
+typedef int (*VarlinkConnect)(VarlinkServer *server, Varlink *link, void *userdata);
 typedef void (*VarlinkDisconnect)(VarlinkServer *server, Varlink *link, void *userdata);
 
 CV_API_BEGIN
@@ -43,8 +43,8 @@ void *varlink_server_get_userdata(VarlinkServer *server);
 cv_event *varlink_server_get_event(VarlinkServer *server);
 
 int varlink_server_bind_method(VarlinkServer *server, const char *method, VarlinkMethod callback);
-int varlink_server_bind_method_many_internal(VarlinkServer *server,
-                                             ...); // names and callbacks, ended by NULL
+// Names and callbacks, ended by NULL.
+int varlink_server_bind_method_many_internal(VarlinkServer *server, ...);
 int varlink_server_bind_connect(VarlinkServer *server, VarlinkConnect callback);
 int varlink_server_bind_disconnect(VarlinkServer *server, VarlinkDisconnect callback);
 // Descriptions are used in place: they outlive the server.
@@ -66,8 +66,8 @@ void varlink_server_refuse_fds(VarlinkServer *server);
 // For servers that anybody may call, so that nobody fills their memory with calls that never end.
 int varlink_server_set_call_size_max(VarlinkServer *server, size_t max);
 int varlink_server_listen_auto(VarlinkServer *server); // what the service manager passed; returns how many
-int varlink_server_add_connection(VarlinkServer *server, int fd,
-                                  Varlink **ret); // the server owns the connection
+// The server owns the connection.
+int varlink_server_add_connection(VarlinkServer *server, int fd, Varlink **ret);
 int varlink_server_attach_event(VarlinkServer *server, cv_event *event, int64_t priority);
 int varlink_server_detach_event(VarlinkServer *server);
 int varlink_server_shutdown(VarlinkServer *server); // listens no more
