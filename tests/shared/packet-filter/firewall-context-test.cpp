@@ -10,6 +10,7 @@
 #include "tests/support/isolated-case.h"
 
 #include <arpa/inet.h>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <net/if.h>
 #include <poll.h>
@@ -73,6 +74,8 @@ public:
         EXPECT_EQ(cv_rtnl_message_addr_set_flags(m.get(), IFA_F_NODAD), 0);
         EXPECT_EQ(netlink_message_append_in_addr_union(m.get(), IFA_LOCAL, family, &address), 0);
         EXPECT_EQ(cv_netlink_call(nl.get(), m.get(), 0, nullptr), 1);
+        // Neighbours over IPv6 may need a second question, which usually takes a second.
+        std::ofstream("/proc/sys/net/ipv6/neigh/cable/retrans_time_ms") << "20";
     }
 
     OwnedFd socket_at(int host, const std::string &text, uint16_t port = 0) {
@@ -91,7 +94,7 @@ public:
     // Who has sent the datagram that comes.
     static std::string sender(const OwnedFd &fd) {
         pollfd wait = {fd.get(), POLLIN, 0};
-        if (poll(&wait, 1, 5000) <= 0) // neighbours over IPv6 may need a second question
+        if (poll(&wait, 1, 5000) <= 0)
             return "nobody";
         char byte, text[INET6_ADDRSTRLEN];
         sockaddr_union from = {};
