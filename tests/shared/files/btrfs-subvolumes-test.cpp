@@ -138,7 +138,7 @@ TEST(BtrfsSubvolumes, AreOnlyThoseThatWereFound) {
             while (!ends)
                 renameat2(fd, "own/x", fd, "own/link", RENAME_EXCHANGE);
         });
-        for (int i = 0; i < 300; i++) {
+        for (int i = 0; i < 150; i++) { // one that follows links is caught within 100
             ASSERT_EQ(btrfs_subvol_make(fd, "own"), 0);
             ASSERT_EQ(symlink("../machines", (top + "/own/link").c_str()), 0);
             mkdir((top + "/own/x").c_str(), 0755);
