@@ -299,16 +299,17 @@ static void watch_jobs_in_progress(Manager *m) {
 }
 
 int manager_dispatch_run_queue(cv_event_source *, void *manager) {
-    constexpr int JOBS_IN_A_TURN = 1000; // they may queue others for ever, and events have to be heard
+    constexpr usec_t TURN = 10 * USEC_PER_MSEC; // any number may wait, and queue others for ever
     Manager *m = static_cast<Manager *>(manager);
-    for (int n = 0; n < JOBS_IN_A_TURN; n++) {
+    const usec_t begin = now(CLOCK_MONOTONIC);
+    do {
         Job *j = prioq_peek<Job>(m->run_queue);
         if (!j)
             break;
         check(j->installed);
         check(j->in_run_queue);
         (void) job_run_and_invalidate(j);
-    }
+    } while (now(CLOCK_MONOTONIC) - begin < TURN);
     manager_trigger_run_queue(m);
     if (m->n_running_jobs > 0)
         watch_jobs_in_progress(m);

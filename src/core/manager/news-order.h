@@ -19,6 +19,7 @@ enum class News : int64_t {
     // These take turns: who asks without end is in nobody's way.
     Jobs = CV_EVENT_PRIORITY_IDLE,
     Clients = Jobs,
+    Connections = Jobs, // to sockets of units
     Paths = Jobs,
     MissingSigns = Jobs, // of life, after all that have come
     LostProcesses = Jobs,

@@ -19,6 +19,7 @@
 #include "core/control-groups/bpf-firewall.h"
 #include "core/execution/execution-queries.h"
 #include "core/execution/shared-runtime.h"
+#include "core/manager/news-order.h"
 #include "core/sandbox/shareable-namespaces.h"
 #include "core/unit-types/control-processes.h"
 #include "core/unit-types/service.h"
@@ -422,7 +423,7 @@ static int watch(Socket *s, SocketPort *p) {
     if (p->event_source)
         return cv_event_source_set_enabled(p->event_source, CV_EVENT_ON);
     TRY(cv_event_add_io(s->meta.manager->event, &p->event_source, p->fd, EPOLLIN, socket_dispatch_io, p));
-    (void) cv_event_source_set_description(p->event_source, "socket-port-io");
+    (void) hear_as(p->event_source, News::Connections, "socket-port-io");
     // Only now, as this also forgets what was counted, and the socket listens again after each run of its
     // service.
     const int r = cv_event_source_set_ratelimit(p->event_source, s->poll_limit_interval, poll_burst(s));
