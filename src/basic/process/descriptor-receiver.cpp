@@ -28,15 +28,15 @@ static constexpr unsigned CLOSERS_MAX = 32;
 
 // ---- In the helper ----
 
-// What waits for being closed. That may never end, and no signal helps then, so the number of processes at it
-// is limited. What stays open here harms nobody.
+// Files that wait for being closed. That may never end, and no signal helps then, so the number of processes
+// at it is limited. What stays open here harms nobody.
 static int leftovers[OPEN_MAX];
 static size_t n_leftovers;
 static unsigned n_closers;
 
 static int close_leftovers(void *) {
     for (size_t i = 0; i < n_leftovers; i++)
-        close_without_lingering(leftovers[i]);
+        safe_close(leftovers[i]);
     return 0;
 }
 
@@ -44,25 +44,16 @@ static void start_closer() {
     for (siginfo_t ended;
          ended.si_pid = 0, waitid(P_ALL, 0, &ended, WEXITED | WNOHANG) >= 0 && ended.si_pid > 0;)
         n_closers--;
-    if (n_leftovers == 0 || n_closers >= CLOSERS_MAX ||
-        clone_with_nested_stack(close_leftovers, CLONE_FILES | SIGCHLD, nullptr) < 0)
-        return;
-    n_closers++;
-    n_leftovers = 0;
+    if (n_closers < CLOSERS_MAX &&
+        clone_with_nested_stack(close_leftovers, CLONE_FILES | SIGCHLD, nullptr) > 0) {
+        n_closers++;
+        n_leftovers = 0;
+    }
 }
 
-static void dispose_of(int fd) {
+static bool is_file(int fd) {
     struct stat status;
-    if (fd_stat_cached(fd, &status) >= 0 && S_ISFIFO(status.st_mode)) // ends at once, and senders wait for it
-        safe_close(fd);
-    else
-        leftovers[n_leftovers++] = fd;
-}
-
-static bool is_served_by_a_program(int fd) {
-    struct stat status;
-    return fd_stat_cached(fd, &status) < 0 ||
-           (S_ISREG(status.st_mode) && is_fs_type_at(fd, nullptr, FUSE_SUPER_MAGIC) != 0);
+    return fd_stat_cached(fd, &status) < 0 || S_ISREG(status.st_mode);
 }
 
 static size_t take_message(int socket, int *fds) {
@@ -80,23 +71,45 @@ static size_t take_message(int socket, int *fds) {
     return size / sizeof *fds;
 }
 
+// The kernel closes what nobody takes, which is over at once, also for a file that a program serves. One
+// signal ends the lingering of all connections among them.
+static void drop_message(int socket) {
+    without_lingering([](int from) { (void) recv(from, nullptr, 0, MSG_DONTWAIT); }, socket);
+}
+
+static void take_off(int socket, bool hand_on, int caller) {
+    static int fds[SCM_RIGHTS_MAX];
+    int harmless[SCM_RIGHTS_MAX], n_harmless = 0, n_others = 0;
+    const size_t n = take_message(socket, fds);
+    for (size_t i = 0; i < n; i++) {
+        const int fd = fds[i];
+        const bool file = is_file(fd);
+        if (hand_on && (!file || is_fs_type_at(fd, nullptr, FUSE_SUPER_MAGIC) == 0))
+            harmless[n_harmless++] = fd;
+        (file ? leftovers[n_leftovers++] : fds[n_others++]) = fd;
+    }
+    const iovec answer = {const_cast<size_t *>(&n), sizeof n};
+    (void) send_many_fds_iov_sa(caller, harmless, static_cast<size_t>(n_harmless), &answer, 1, nullptr, 0, 0);
+    without_lingering([](int n_open) { close_many(fds, static_cast<size_t>(n_open)); }, n_others);
+    if (n_leftovers > 0)
+        start_closer();
+}
+
 [[noreturn]] static void receive_for_caller(int caller) {
     const rlimit limit = {OPEN_MAX, OPEN_MAX};
     (void) setrlimit(RLIMIT_NOFILE, &limit);
-    int socket, fds[SCM_RIGHTS_MAX], harmless[SCM_RIGHTS_MAX];
-    bool wanted;
-    iovec request = {&wanted, sizeof wanted};
+    int socket;
+    DescriptorUse use;
+    iovec request = {&use, sizeof use};
     while (receive_one_fd_iov(caller, &request, 1, 0, &socket) > 0) {
-        size_t n = take_message(socket, fds), n_harmless = 0;
-        for (size_t i = 0; wanted && i < n; i++)
-            if (!is_served_by_a_program(fds[i]))
-                harmless[n_harmless++] = fds[i];
-        const iovec answer = {&n, sizeof n};
-        (void) send_many_fds_iov_sa(caller, harmless, n_harmless, &answer, 1, nullptr, 0, 0);
+        if (use != DROP_DESCRIPTORS)
+            take_off(socket, use == TAKE_DESCRIPTORS, caller);
+        else {
+            drop_message(socket);
+            size_t some = 1;
+            (void) send(caller, &some, sizeof some, MSG_NOSIGNAL);
+        }
         safe_close(socket);
-        for (size_t i = 0; i < n; i++)
-            dispose_of(fds[i]);
-        start_closer();
     }
     _exit(EXIT_SUCCESS);
 }
@@ -120,10 +133,10 @@ static int start_helper() {
     return 0;
 }
 
-int receive_descriptors(int socket, bool wanted, int **ret, size_t *ret_n) {
+int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n) {
     *ret = nullptr;
     *ret_n = 0;
-    const iovec request = {&wanted, sizeof wanted};
+    const iovec request = {&use, sizeof use};
     if ((!is_running_child(helper) && start_helper() < 0) ||
         send_one_fd_iov_sa(channel, socket, &request, 1, nullptr, 0, 0) < 0) {
         int fds[SCM_RIGHTS_MAX];

@@ -7,8 +7,13 @@
 
 #include <stddef.h>
 
+// Dropping any number costs next to nothing.
+enum DescriptorUse { DROP_DESCRIPTORS, COUNT_DESCRIPTORS, TAKE_DESCRIPTORS };
+
 CV_API_BEGIN
 // Takes off the next message, which the caller has looked at with MSG_PEEK, and returns how many descriptors
-// came with it. Those that are wanted go to the caller, apart from files that a program of somebody's serves.
-int receive_descriptors(int socket, bool wanted, int **ret, size_t *ret_n);
+// came with it, or 1 for any number that is dropped. Those that are taken go to the caller, apart from files
+// that a program of somebody's serves. On a stream only descriptors are taken off, and the bytes are still to
+// be read.
+int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n);
 CV_API_END

@@ -44,7 +44,7 @@ static pid_t caller, helper;
 
 // ---- In the helper ----
 
-void close_without_lingering(int fd) {
+void without_lingering(void (*close_some)(int fd), int fd) {
     const itimerval soon = {{0, 1000}, {0, 1000}}, never = {};
     sigset_t alarm;
     sigemptyset(&alarm);
@@ -52,7 +52,7 @@ void close_without_lingering(int fd) {
     (void) signal(SIGALRM, [](int) {}); // any signal ends the wait, and the kernel goes on by itself
     (void) sigprocmask(SIG_UNBLOCK, &alarm, nullptr);
     (void) setitimer(ITIMER_REAL, &soon, nullptr);
-    (void) close(fd);
+    close_some(fd);
     (void) setitimer(ITIMER_REAL, &never, nullptr);
 }
 
@@ -68,7 +68,7 @@ static int do_errands(void *) {
             errand.work(errand.data);
             return 0;
         }
-        close_without_lingering(errand.fd);
+        without_lingering([](int fd) { (void) close(fd); }, errand.fd);
         if (now(CLOCK_MONOTONIC) - begin > PATIENCE) // another one is at it
             return 0;
     }

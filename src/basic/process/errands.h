@@ -16,6 +16,7 @@ void asynchronous_close_many(const int *fds, size_t n);
 // caller.
 void end_errands(void);
 
-// For helper processes, as it uses their alarm clock: doesn't wait for connections that linger.
-void close_without_lingering(int fd);
+// For helper processes, as it uses their alarm clock: whatever the function closes, connections that linger
+// aren't waited for.
+void without_lingering(void (*close_some)(int fd), int fd);
 CV_API_END

@@ -140,13 +140,14 @@ static void deliver(Manager *m, const ucred &sender, strv tags, FDSet *fds) {
 
 // ---- Descriptors ----
 
-static bool may_be_stored(Manager *m, const ucred &sender, strv_view tags) {
-    bool result = false;
+static DescriptorUse use_of_descriptors(Manager *m, const ucred &sender, strv_view tags) {
+    DescriptorUse use = strv_contains(tags, "BARRIER=1") ? COUNT_DESCRIPTORS : DROP_DESCRIPTORS;
     if (strv_contains(tags, "FDSTORE=1"))
         ProcessUnits(m, sender.pid).each([&](Unit *u) {
-            result |= service_keeps_descriptors_of(u, sender.pid);
+            if (service_keeps_descriptors_of(u, sender.pid))
+                use = TAKE_DESCRIPTORS;
         });
-    return result;
+    return use;
 }
 
 static FDSet *close_received(FDSet *fds) {
@@ -157,10 +158,10 @@ static FDSet *close_received(FDSet *fds) {
 using ReceivedDescriptors = Owned<FDSet, close_received>;
 
 // Takes the message off, and returns how many came with it.
-static int take_descriptors(int fd, bool wanted, ReceivedDescriptors &ret) {
+static int take_descriptors(int fd, DescriptorUse use, ReceivedDescriptors &ret) {
     OwnedBlock<int> fds;
     size_t n;
-    const int came = receive_descriptors(fd, wanted, Out(fds), &n);
+    const int came = receive_descriptors(fd, use, Out(fds), &n);
     if (n > 0 && fdset_new_array(Out(ret), fds.get(), n) < 0) {
         asynchronous_close_many(fds.get(), n);
         return log_oom();
@@ -228,7 +229,8 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
     ReceivedDescriptors fds;
     int n_fds = 0;
     if (next.has_descriptors)
-        n_fds = take_descriptors(fd, !next.fault && may_be_stored(m, next.sender, tags), fds);
+        n_fds = take_descriptors(fd, next.fault ? DROP_DESCRIPTORS : use_of_descriptors(m, next.sender, tags),
+                                 fds);
     else
         (void) recv(fd, nullptr, 0, MSG_DONTWAIT);
     if (next.fault)

@@ -458,7 +458,7 @@ static void flush_datagrams(int fd) {
     int *none;
     size_t n;
     for (int i = 0; i < 1024 && fd_wait_for_event(fd, POLLIN, 0) > 0; i++)
-        (void) receive_descriptors(fd, false, &none, &n);
+        (void) receive_descriptors(fd, DROP_DESCRIPTORS, &none, &n);
 }
 
 void socket_flush_ports(Socket *s) {

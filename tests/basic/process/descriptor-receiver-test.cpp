@@ -16,16 +16,16 @@ TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, ends.fds), 0);
         const OwnedFd harmless(open("/dev/null", O_RDWR | O_CLOEXEC));
         const auto send = [&](int fd) { EXPECT_EQ(send_one_fd(ends[0], fd, 0), 0); };
-        const auto hands_on = [&](bool wanted) {
+        const auto hands_on = [&](DescriptorUse use) {
             OwnedBlock<int> fds;
             size_t n;
-            EXPECT_EQ(receive_descriptors(ends[1], wanted, Out(fds), &n), 1);
+            EXPECT_EQ(receive_descriptors(ends[1], use, Out(fds), &n), 1);
             return n == 1 && close(fds.get()[0]) == 0;
         };
         send(harmless.get());
-        EXPECT_TRUE(hands_on(true));
+        EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS));
         send(harmless.get());
-        EXPECT_FALSE(hands_on(false));
+        EXPECT_FALSE(hands_on(DROP_DESCRIPTORS));
 
         LingeringConnection connection;
         const SilentFile file("/run/silent");
@@ -33,12 +33,12 @@ TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
             GTEST_SKIP() << "no loopback network, or no file systems in user space";
         send(connection.fd.get());
         connection.fd.reset(); // the message has the last copy
-        EXPECT_FALSE(hands_on(false));
-        for (const bool wanted : {true, false}) {
+        EXPECT_FALSE(hands_on(DROP_DESCRIPTORS));
+        for (const DescriptorUse use : {TAKE_DESCRIPTORS, COUNT_DESCRIPTORS, DROP_DESCRIPTORS}) {
             send(file.fd.get());
-            EXPECT_FALSE(hands_on(wanted)) << wanted;
+            EXPECT_FALSE(hands_on(use)) << use;
         }
         send(harmless.get());
-        EXPECT_TRUE(hands_on(true));
+        EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS));
     });
 }
