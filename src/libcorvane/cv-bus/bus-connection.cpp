@@ -118,7 +118,8 @@ void bus_free(cv_bus *bus) {
     for (void *block : {static_cast<void *>(bus->rqueue.messages), static_cast<void *>(bus->wqueue.messages),
                         static_cast<void *>(bus->description), static_cast<void *>(bus->address),
                         static_cast<void *>(bus->unique_name), static_cast<void *>(bus->patch_sender),
-                        static_cast<void *>(bus->auth_buffer), static_cast<void *>(bus->fds), bus->rbuffer})
+                        static_cast<void *>(bus->auth_buffer), static_cast<void *>(bus->fds), bus->rbuffer,
+                        static_cast<void *>(bus->ahead_buffer)})
         free(block);
     check(hashmap_isempty(bus->reply_callbacks) && prioq_isempty(bus->reply_callbacks_prioq));
     hashmap_free(bus->reply_callbacks);

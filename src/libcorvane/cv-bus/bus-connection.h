@@ -13,6 +13,8 @@
 #include "libcorvane/cv-bus/bus-message.h"
 #include "libcorvane/cv-event/event-loop.h"
 
+#include <span>
+
 enum BusState : int {
     BUS_UNSET,
     BUS_WATCH_BIND, // waits for a socket file to appear
@@ -108,6 +110,8 @@ struct cv_bus {
 
     void *rbuffer;
     size_t rbuffer_size;
+    char *ahead_buffer; // with takes_turns: small messages that are read at once
+    std::span<const char> ahead;
     int *fds;
     size_t n_fds;
     BusQueue rqueue, wqueue;

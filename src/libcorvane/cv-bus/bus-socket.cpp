@@ -2,12 +2,16 @@
 #include "libcorvane/cv-bus/bus-socket.h"
 #include "basic/log/error-names.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/descriptor-receiver.h"
 #include "basic/process/errands.h"
 #include "basic/process/process-identity.h"
 #include "basic/process/signal-names.h"
 
+#include <algorithm>
+
 constexpr size_t SOCKET_BUFFER_SIZE = 8 * 1024 * 1024;
 constexpr size_t VECTORS_MAX = 1024; // the kernel takes no more in one call
+constexpr size_t AHEAD_MAX = 32 * 1024;
 
 int bus_socket_setup(cv_bus *bus) {
     (void) fd_set_rcvbuf(bus->input_fd, SOCKET_BUFFER_SIZE, true);
@@ -71,6 +75,15 @@ void bus_close_received(const int *fds, size_t n) {
         close_many(fds, n);
 }
 
+// Without room for them, or for all in this process's table, their message doesn't have as many as it says,
+// and is dropped.
+static void keep_descriptors(cv_bus *bus, const int *fds, size_t n) {
+    if (bus->n_fds + n > BUS_PENDING_FDS_MAX || !greedy_realloc(bus->fds, bus->n_fds + n))
+        return bus_close_received(fds, n);
+    for (size_t i = 0; i < n; ++i)
+        bus->fds[bus->n_fds++] = fd_move_above_stdio(fds[i]);
+}
+
 static int take_descriptors(cv_bus *bus, msghdr *message, bool wanted) {
     int r = 0;
     for (cmsghdr *head = CMSG_FIRSTHDR(message); head; head = CMSG_NXTHDR(message, head)) {
@@ -82,16 +95,12 @@ static int take_descriptors(cv_bus *bus, msghdr *message, bool wanted) {
         const size_t n = (head->cmsg_len - CMSG_LEN(0)) / sizeof(int);
         int fds[BUS_PENDING_FDS_MAX];
         memcpy(fds, CMSG_DATA(head), n * sizeof(int));
-        if (!wanted)
+        if (wanted)
+            keep_descriptors(bus, fds, n);
+        else {
             r = -EIO; // nobody agreed to that
-        // Without room for them, or for all in this process's table, their message doesn't have as many as it
-        // says, and is dropped.
-        if (!wanted || bus->n_fds + n > BUS_PENDING_FDS_MAX || !greedy_realloc(bus->fds, bus->n_fds + n)) {
             bus_close_received(fds, n);
-            continue;
         }
-        for (size_t i = 0; i < n; ++i)
-            bus->fds[bus->n_fds++] = fd_move_above_stdio(fds[i]);
     }
     return r;
 }
@@ -178,29 +187,34 @@ int bus_socket_write_message(cv_bus *bus, cv_bus_message *m, size_t *index) {
 
 // ---- Reading ----
 
-static int bus_socket_read_message_need(cv_bus *bus, size_t *ret) {
-    if (bus->rbuffer_size < sizeof(BusHeader)) {
+static int message_need(const void *begin, size_t size, size_t *ret) {
+    if (size < sizeof(BusHeader)) {
         *ret = sizeof(BusHeader) + 8;
         return 0;
     }
-    const auto *header = static_cast<const BusHeader *>(bus->rbuffer);
+    const auto *header = static_cast<const BusHeader *>(begin);
     if (!IN_SET(header->endian, BUS_LITTLE_ENDIAN, BUS_BIG_ENDIAN))
         return -EBADMSG;
     const bool swapped = header->endian == BUS_BIG_ENDIAN;
     const uint64_t fields = swapped ? bswap_32(header->fields_size) : header->fields_size;
     const uint64_t body = swapped ? bswap_32(header->body_size) : header->body_size;
-    const uint64_t size = sizeof(BusHeader) + align8(fields) + body;
-    if (size >= BUS_MESSAGE_SIZE_MAX)
+    const uint64_t whole = sizeof(BusHeader) + align8(fields) + body;
+    if (whole >= BUS_MESSAGE_SIZE_MAX)
         return -ENOBUFS;
-    *ret = size;
+    *ret = whole;
     return 0;
+}
+
+static int bus_socket_read_message_need(cv_bus *bus, size_t *ret) {
+    return message_need(bus->rbuffer, bus->rbuffer_size, ret);
 }
 
 bool bus_socket_has_whole_message(cv_bus *bus) {
     size_t need;
     // A damaged header is work, too.
-    return bus->rbuffer_size >= sizeof(BusHeader) &&
-           (bus_socket_read_message_need(bus, &need) < 0 || bus->rbuffer_size >= need);
+    return bus->ahead.size() > 0 ||
+           (bus->rbuffer_size >= sizeof(BusHeader) &&
+            (bus_socket_read_message_need(bus, &need) < 0 || bus->rbuffer_size >= need));
 }
 
 static int bus_socket_make_message(cv_bus *bus, size_t size) {
@@ -234,6 +248,59 @@ static int bus_socket_make_message(cv_bus *bus, size_t size) {
     return 1;
 }
 
+// ---- Reading ahead ----
+
+static size_t start_of_last_message(const char *data, size_t size) {
+    size_t last = 0;
+    for (size_t at = 0, need; at < size; at += need) {
+        last = at;
+        if (size - at < sizeof(BusHeader) || message_need(data + at, size - at, &need) < 0)
+            break;
+    }
+    return last;
+}
+
+// Where many users call, the broker has to get rid of small messages as fast as they come. So one call to the
+// kernel takes many of them, up to one with descriptors: the last that the kernel shows. That is read by
+// itself, when a helper has taken the descriptors. Files that never close would keep every program from
+// starting, and mustn't get into process 1's table.
+static int read_ahead(cv_bus *bus) {
+    if (!bus->ahead_buffer)
+        bus->ahead_buffer = TRY_NEW(allocate<char>(AHEAD_MAX));
+    iovec vector{bus->ahead_buffer, AHEAD_MAX};
+    msghdr message{};
+    message.msg_iov = &vector;
+    message.msg_iovlen = 1;
+    const ssize_t seen = recvmsg(bus->input_fd, &message, MSG_PEEK | MSG_DONTWAIT);
+    if (seen <= 0)
+        return 0; // reading says why
+    size_t size = static_cast<size_t>(seen);
+    if (message.msg_flags & MSG_CTRUNC) {
+        size = start_of_last_message(bus->ahead_buffer, size);
+        if (size == 0) {
+            OwnedBlock<int> fds;
+            size_t n;
+            (void) receive_descriptors(bus->input_fd, TAKE_DESCRIPTORS, Out(fds), &n);
+            keep_descriptors(bus, fds.get(), n);
+            return 0;
+        }
+    }
+    const ssize_t n = TRY(bus_read_bytes(bus, bus->ahead_buffer, size, bus->can_fds));
+    bus->ahead = {bus->ahead_buffer, static_cast<size_t>(n)};
+    return 0;
+}
+
+static ssize_t read_part(cv_bus *bus, void *to, size_t size) {
+    if (bus->takes_turns && bus->rbuffer_size == 0 && bus->ahead.empty())
+        TRY(read_ahead(bus));
+    if (bus->ahead.empty())
+        return bus_read_bytes(bus, to, size, bus->can_fds);
+    const size_t n = std::min(size, bus->ahead.size());
+    memcpy(to, bus->ahead.data(), n);
+    bus->ahead = bus->ahead.subspan(n);
+    return static_cast<ssize_t>(n);
+}
+
 int bus_socket_read_message(cv_bus *bus) {
     check(IN_SET(bus->state, BUS_HELLO, BUS_RUNNING));
     size_t need;
@@ -246,8 +313,8 @@ int bus_socket_read_message(cv_bus *bus) {
             bus->rbuffer = grown;
         }
         // Never beyond this message: the descriptors that come with the next one are not ours yet.
-        const ssize_t n = bus_read_bytes(bus, static_cast<char *>(bus->rbuffer) + bus->rbuffer_size,
-                                         need - bus->rbuffer_size, bus->can_fds);
+        const ssize_t n =
+            read_part(bus, static_cast<char *>(bus->rbuffer) + bus->rbuffer_size, need - bus->rbuffer_size);
         if (n <= 0)
             return static_cast<int>(n);
         bus->rbuffer_size += static_cast<size_t>(n);

@@ -6,6 +6,8 @@
 #include "tests/support/private-bus.h"
 
 #include <algorithm>
+#include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -284,3 +286,40 @@ TEST_F(Broker, ACallToOneselfAndSharedConnections) {
 }
 
 } // namespace
+
+// One read takes off many small messages.
+TEST_F(Broker, DescriptorsStayWithTheirMessagesWhereUsersTakeTurns) {
+    const PlainBus sender = connect();
+    PlainBus receiver = connect();
+    receiver->takes_turns = true;
+    std::vector<off_t> came; // the size of the file, or 0 for a message without one
+    const auto note = [](cv_bus_message *m, void *all, cv_bus_error *) {
+        if (!cv_bus_message_is_signal(m, "a.b", "c"))
+            return 0;
+        int fd = -1;
+        struct stat status = {};
+        if (cv_bus_message_has_signature(m, "h")) {
+            EXPECT_TRUE(cv_bus_message_read(m, "h", &fd) > 0 && fstat(fd, &status) == 0);
+        }
+        static_cast<std::vector<off_t> *>(all)->push_back(status.st_size);
+        return 1;
+    };
+    ASSERT_GE(cv_bus_add_filter(receiver.get(), nullptr, note, &came), 0);
+    std::vector<off_t> sent;
+    for (int i = 0; i < 60; i++) {
+        OwnedMessage m;
+        ASSERT_EQ(cv_bus_message_new_signal(sender.get(), Out(m), "/a", "a.b", "c"), 0);
+        ASSERT_EQ(cv_bus_message_set_destination(m.get(), receiver->unique_name), 0);
+        const OwnedFd file(i % 5 == 0 || i % 7 == 0 ? memfd_create("a", MFD_CLOEXEC) : -EBADF);
+        if (file) {
+            EXPECT_EQ(ftruncate(file.get(), i + 1), 0);
+            EXPECT_GE(cv_bus_message_append(m.get(), "h", file.get()), 0);
+        }
+        sent.push_back(file ? i + 1 : 0);
+        ASSERT_GE(cv_bus_send(sender.get(), m.get(), nullptr), 0);
+    }
+    ASSERT_GE(cv_bus_flush(sender.get()), 0);
+    for (int i = 0; i < 250 && came.size() < sent.size(); i++)
+        work(receiver.get());
+    EXPECT_EQ(came, sent);
+}
