@@ -93,6 +93,7 @@ static int help(void *) {
         return 0;
     sigset_t all;
     sigfillset(&all);
+    sigdelset(&all, SIGTERM); // a machine that goes off doesn't wait for what is under way
     (void) sigprocmask(SIG_SETMASK, &all, nullptr);
     log_set_target(LOG_TARGET_NULL); // the numbers of its connections may be anything's by now
 

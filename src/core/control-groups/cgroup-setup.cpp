@@ -4,6 +4,7 @@
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/placement.h"
 #include "basic/io/descriptor.h"
+#include "basic/process/errands.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/cgroup-events.h"
@@ -17,6 +18,7 @@
 
 #include <fcntl.h>
 #include <initializer_list>
+#include <string.h>
 #include <sys/epoll.h>
 #include <sys/inotify.h>
 
@@ -186,8 +188,13 @@ int manager_setup_cgroup(Manager *m) {
 
 void manager_shutdown_cgroup(Manager *m, bool delete_subtree) {
     check(m);
+    // Users may have left any number of groups, and nobody waits long for them when the machine goes off.
     if (delete_subtree && m->cgroup_root && !(m->test_run_flags & TEST_RUN_MINIMAL))
-        (void) cg_trim(MANAGER_HIERARCHY, m->cgroup_root, false);
+        run_errand(
+            [](const void *root) {
+                (void) cg_trim(MANAGER_HIERARCHY, static_cast<const char *>(root), false);
+            },
+            m->cgroup_root, strlen(m->cgroup_root) + 1);
     m->cgroup_empty_event_source = cv_event_source_disable_unref(m->cgroup_empty_event_source);
     m->cgroup_control_inotify_wd_unit = hashmap_free(m->cgroup_control_inotify_wd_unit);
     m->cgroup_memory_inotify_wd_unit = hashmap_free(m->cgroup_memory_inotify_wd_unit);
