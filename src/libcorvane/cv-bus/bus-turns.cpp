@@ -38,6 +38,7 @@ struct BusSender {
     BusUser *user;
     cv_bus_creds *creds; // NULL until the broker has answered
     unsigned n_asked;
+    usec_t last_sign; // when the broker was asked whether he's still there
 };
 
 static void drop_user(BusUser *user) {
@@ -109,7 +110,48 @@ cv_bus_message *bus_take_turn(cv_bus *bus) {
     return m;
 }
 
+static void drop_calls_of(cv_bus *bus, const BusSender *sender) {
+    BusUser *user = sender->user;
+    BusQueue &calls = user->calls;
+    const bool waited = calls.size > 0;
+    for (size_t i = calls.size; i-- > 0;)
+        if (calls[i]->origin == sender)
+            bus_message_unref_queued(calls.take(i), bus);
+    if (waited && calls.size == 0)
+        list_remove<&BusUser::turns>(bus->turns, user);
+}
+
+static int on_sign(cv_bus_message *reply, void *call, cv_bus_error *) {
+    const BusSender *sender = static_cast<cv_bus_message *>(call)->origin;
+    int is_there;
+    if (sender && cv_bus_message_read(reply, "b", &is_there) > 0 && !is_there)
+        drop_calls_of(reply->bus, sender);
+    return 1;
+}
+
+static void on_sign_done(void *data) {
+    auto *call = static_cast<cv_bus_message *>(data);
+    bus_message_unref_queued(call, call->bus);
+}
+
+// Nobody wants the answers to hundreds of long calls any more when their sender has gone.
+static void ask_for_sign(cv_bus_message *call) {
+    BusSender *sender = call->origin;
+    const usec_t present = now(CLOCK_MONOTONIC);
+    cv_bus_slot *slot;
+    if (present - sender->last_sign < USEC_PER_SEC ||
+        cv_bus_call_method_async(call->bus, &slot, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
+                                 "NameHasOwner", on_sign, call, "s", sender->name) < 0)
+        return;
+    sender->last_sign = present;
+    bus_message_ref_queued(call, call->bus);
+    (void) cv_bus_slot_set_destroy_callback(slot, on_sign_done);
+    (void) cv_bus_slot_set_floating(slot, true);
+    cv_bus_slot_unref(slot);
+}
+
 int bus_wait_for_next_turn(cv_bus_message *call) {
+    ask_for_sign(call);
     BusUser *user = call->origin->user;
     TRY(user->calls.prepend(call));
     bus_message_ref_queued(call, call->bus);
