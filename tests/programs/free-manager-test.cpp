@@ -88,6 +88,29 @@ TEST(FreeManager, CallersOfSocketsLeaveNothingInIt) {
     });
 }
 
+TEST(FreeManager, PortsOpenThoughTheirGroupStandsStill) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("still.slice", "[Unit]\nDescription=Frozen again and again\n");
+        machine.unit("port.socket", "[Socket]\nListenStream=4660\nSlice=still.slice\n");
+        machine.unit("port.service", "[Service]\nExecStart=/bin/true\n");
+        machine.boot("still.slice");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([] {
+            const pid_t freezer = fork();
+            while (freezer == 0)
+                std::ofstream("/sys/fs/cgroup/still.slice/cgroup.freeze") << 1 << std::flush;
+            call_manager("StartUnit", "ss", "port.socket", "replace");
+            const auto listens = [] {
+                return text_of_file("/proc/net/tcp6").find(":1234 ") != std::string::npos;
+            };
+            for (int i = 0; i < 500 && !listens(); i++)
+                usleep(10000);
+            EXPECT_TRUE(listens());
+            kill(freezer, SIGKILL);
+        });
+    });
+}
+
 // As an administrator does, or the kernel when memory runs out.
 static void kill_errands_for(int milliseconds) {
     for (int i = 0; i < milliseconds; i++, usleep(1000))

@@ -17,6 +17,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/user-identity.h"
 #include "core/control-groups/bpf-firewall.h"
+#include "core/control-groups/cgroup-paths.h"
 #include "core/execution/execution-queries.h"
 #include "core/execution/shared-runtime.h"
 #include "core/manager/news-order.h"
@@ -39,6 +40,8 @@
 #include <sys/epoll.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+static constexpr usec_t PATIENCE = USEC_PER_SEC;
 
 static auto ports_of(const Socket *s) { return each_in_list<&SocketPort::port>(s->ports); }
 
@@ -185,15 +188,22 @@ static int listen_on(Socket *s, const SocketAddress *address, const char *label)
                                  s->transparent, s->directory_mode, s->socket_mode, label);
 }
 
-// A firewall of the unit's group counts only sockets that were made in the group.
-static int needs_own_group(Socket *s, const SocketAddress *address) {
+// What is set for the unit's group holds only for sockets that were made there. Without any of it they are
+// made there all the same, if that works at once: a setting may come later.
+enum class OwnGroup { No, IfPossible, Yes };
+
+static int needs_own_group(Socket *s, const SocketAddress *address, OwnGroup &ret) {
     const NFTSetContext &sets = s->cgroup_context.nft_set_context;
-    for (size_t i = 0; i < sets.n_sets; i++)
-        if (sets.sets[i].source == NFT_SET_SOURCE_CGROUP)
-            return 1;
-    if (IN_SET(address->sockaddr.sa.sa_family, AF_INET, AF_INET6) && TRY(bpf_firewall_supported()) > 0)
-        return 1;
-    return exec_needs_network_namespace(&s->exec_context);
+    const bool has_set = std::any_of(sets.sets, sets.sets + sets.n_sets,
+                                     [](const NFTSet &set) { return set.source == NFT_SET_SOURCE_CGROUP; });
+    const bool has_programs = unit_get_own_mask(&s->meta) & CGROUP_MASK_BPF;
+    if (has_set || exec_needs_network_namespace(&s->exec_context))
+        ret = OwnGroup::Yes;
+    else if (!IN_SET(address->sockaddr.sa.sa_family, AF_INET, AF_INET6) || TRY(bpf_firewall_supported()) == 0)
+        ret = OwnGroup::No;
+    else
+        ret = has_programs ? OwnGroup::Yes : OwnGroup::IfPossible;
+    return 0;
 }
 
 static int take_namespace(Socket *s, const int storage[2], const char *path, unsigned long flag,
@@ -271,14 +281,14 @@ static int listen_in_own_group(Socket *s, const SocketAddress *address, const ch
     if (r == 0)
         listen_for_parent(s, address, label, channel[1]);
     channel.close(1);
-    const int received = receive_one_fd(channel[0], 0);
-    OwnedFd fd(received);
-    r = wait_for_terminate_and_check("(cv-listen)", child.pid, WAIT_LOG_ABNORMAL);
-    TRY(r);
-    if (received < 0)
-        return log_unit_error_errno(u, received, "Failed to receive listening socket (%s): %m",
-                                    AddressText(address).get());
-    return fd.release();
+    // The group may be frozen, or others have used up its share of the processors. So nobody waits for the
+    // child's end either, which is collected as any other.
+    const int ready = fd_wait_for_event(channel[0], POLLIN, PATIENCE);
+    const int fd = ready > 0 ? receive_one_fd(channel[0], 0) : ready < 0 ? ready : -ETIMEDOUT;
+    sigkill_nowait(child.pid);
+    return fd < 0 ? log_unit_error_errno(u, fd, "Failed to receive listening socket (%s): %m",
+                                         AddressText(address).get())
+                  : fd;
 }
 
 static int open_socket(Socket *s, SocketPort *p, const char *label) {
@@ -287,8 +297,13 @@ static int open_socket(Socket *s, SocketPort *p, const char *label) {
         address->protocol = IPPROTO_SCTP;
     else if (address->type == SOCK_DGRAM && s->socket_protocol == IPPROTO_UDPLITE)
         address->protocol = IPPROTO_UDPLITE;
-    if (TRY(needs_own_group(s, address)) > 0)
-        return listen_in_own_group(s, address, label);
+    OwnGroup own;
+    TRY(needs_own_group(s, address, own));
+    if (own != OwnGroup::No) {
+        const int fd = listen_in_own_group(s, address, label);
+        if (fd != -ETIMEDOUT || own == OwnGroup::Yes)
+            return fd;
+    }
     const int fd = listen_on(s, address, label);
     return fd < 0 ? log_unit_error_errno(&s->meta, fd, "Failed to create listening socket (%s): %m",
                                          AddressText(address).get())
