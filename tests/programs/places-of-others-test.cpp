@@ -41,6 +41,9 @@ TEST(PlacesOfOthers, HoldNobodyUpAndLeadNowhere) {
         {"srv-his-mute-b.mount", "[Mount]\nWhat=/srv/his/mute\nWhere=/srv/his/mute/b\nOptions=bind\n"},
         {"reader.service",
          "[Service]\nEnvironmentFile=/srv/his/key\nExecStart=/bin/sh -c 'env > /srv/read'\n"},
+        {"bound.service", "[Service]\nBindPaths=/srv/his/key:/srv/bound\n"
+                          "ExecStart=/bin/sh -c 'cat /srv/bound > /srv/read'\n"},
+        {"covered.service", "[Service]\nTemporaryFileSystem=/srv/his/run/made\nExecStart=/bin/true\n"},
         {"writer.service", "[Service]\nStandardOutput=append:/srv/his/key\nExecStart=/bin/echo mine\n"},
         {"run.socket", "[Socket]\nService=condition.service\nListenStream=/srv/his/run/control\n"},
     };
@@ -67,6 +70,7 @@ TEST(PlacesOfOthers, HoldNobodyUpAndLeadNowhere) {
             }
             EXPECT_TRUE(stat("/srv/roots/control", &after) == 0 && before.st_ino == after.st_ino);
             EXPECT_LT(access("/srv/read", F_OK), 0);
+            EXPECT_LT(access("/srv/roots/made", F_OK), 0);
         });
         EXPECT_EQ(machine.text("roots/key"), "KEY=roots\n");
         EXPECT_TRUE(machine.logs("Failed to load environment files: /srv/his/key"));

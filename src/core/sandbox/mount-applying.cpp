@@ -42,7 +42,12 @@ int follow_symlink(const char *root, MountEntry *m) {
     if (leads_over_no_link(path))
         return 1;
     OwnedString target;
-    const int r = chase(path, root, CHASE_STEP | CHASE_NONEXISTENT, Out(target), nullptr);
+    // What only takes something away does no harm, wherever others make it lead.
+    int r = IN_SET(m->mode, MOUNT_INACCESSIBLE, MOUNT_READ_ONLY, MOUNT_NOEXEC)
+                ? 0
+                : chase(path, root, CHASE_NONEXISTENT | CHASE_AMONG_OTHERS, nullptr, nullptr);
+    if (r >= 0)
+        r = chase(path, root, CHASE_STEP | CHASE_NONEXISTENT, Out(target), nullptr);
     if (r < 0)
         return log_debug_errno(r, "Failed to chase symlinks '%s': %m", path);
     if (r > 0)
@@ -84,7 +89,7 @@ static int bind(const char *what, const MountEntry *m, unsigned long recursive, 
 static int bind_source(MountEntry *m) {
     const char *source = mount_entry_source(m);
     OwnedString target;
-    const int r = chase(source, nullptr, CHASE_TRAIL_SLASH, Out(target), nullptr);
+    const int r = chase(source, nullptr, CHASE_TRAIL_SLASH | CHASE_AMONG_OTHERS, Out(target), nullptr);
     if (r == -ENOENT && m->ignore) {
         log_debug("Path %s does not exist, ignoring.", source);
         return 0;
