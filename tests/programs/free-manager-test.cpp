@@ -70,6 +70,8 @@ TEST(FreeManager, CallersOfSocketsLeaveNothingInIt) {
             for (int i = 0; i < 10; i++) {
                 char byte;
                 EXPECT_EQ(read(connect_to("/run/fails").get(), &byte, 1), 0);
+                if (i == 4)
+                    call_manager("Reload", "");
             }
             for (int i = 0; i < 500 && count_failed_units() > 4; i++)
                 usleep(10000);

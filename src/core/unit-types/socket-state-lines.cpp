@@ -5,9 +5,11 @@
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/word-split.h"
+#include "core/manager/manager-jobs.h"
 #include "core/state/kept-lines.h"
 #include "core/unit-types/control-processes.h"
 #include "core/unit-types/socket-steps.h"
+#include "core/units/unit-dependencies.h"
 #include "shared/collections/descriptor-set.h"
 #include "shared/net/address-text.h"
 #include "shared/state/state-lines.h"
@@ -153,6 +155,21 @@ static int add_count(unsigned *count, const char *value) {
     return 0;
 }
 
+// Services of connections: those that failed are still to be collected.
+static int write_instances(const Socket *s, const char *key, FILE *f) {
+    if (s->accept)
+        for (const Unit *service : units_over(&s->meta, UNIT_ATOM_TRIGGERS))
+            TRY(serialize_item(f, key, service->id));
+    return 0;
+}
+
+static int read_instance(Socket *s, const char *value) {
+    Unit *service;
+    TRY(manager_load_unit(s->meta.manager, value, nullptr, nullptr, &service));
+    return unit_add_two_dependencies(&s->meta, UNIT_BEFORE, UNIT_TRIGGERS, service, false,
+                                     UNIT_DEPENDENCY_IMPLICIT);
+}
+
 using StreamRecord = Socket;
 #define COUNT(key_end, field) LINE(key_end, write_number(f, key, r.field), add_count(&r.field, value))
 #define PORTS(key_end, type)                                                                                 \
@@ -177,6 +194,7 @@ static constexpr StreamLine<Socket> lines[] = {
     PORTS("mqueue", SOCKET_MESSAGE_QUEUE),
     PORTS("ffs", SOCKET_USB_FUNCTION),
     RATE_LIMIT("trigger-ratelimit", trigger_limit),
+    LINE("instance", write_instances(&r, key, f), read_instance(&r, value)),
 };
 
 int socket_serialize(Unit *u, FILE *f, FDSet *fds) { return write_kept<lines>(u, f, fds); }
