@@ -57,12 +57,21 @@ static bool is_shown_now(const cv_journal *j, const JournalFile *f) {
            (f != j->current_file || f->current_offset == j->current_offset);
 }
 
+enum class Offer {
+    Waits,  // since before the last entry was shown
+    Next,   // behind what the file has shown
+    Sought, // from the reader's place
+};
+
 // Whether what a file offers was shown already. For files whose place comes from the reader's, the order of
 // entries tells that; others may have entries that come late.
-static bool was_shown(cv_journal *j, const JournalFile *f, Direction direction, bool is_sought) {
+static bool was_shown(cv_journal *j, const JournalFile *f, Direction direction, Offer offer) {
     const Location &l = j->location;
     if (l.type != LOCATION_DISCRETE)
         return false;
+    if (offer == Offer::Waits)
+        return is_shown_now(j, f);
+    const bool is_sought = offer == Offer::Sought;
     const int order = is_sought ? compare_with_location(j, f, l)
                       : cv_id128_equal(f->current_boot_id, l.boot_id)
                           ? compare_numbers(f->current_monotonic, l.monotonic)
@@ -92,12 +101,13 @@ static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
     f->last_newest_entry = newest;
     f->last_direction = direction;
 
-    bool waits = goes_on && f->location_type == LOCATION_SEEK;
-    const bool is_sought = !waits && (f->place == 0 || j->location.type == LOCATION_SEEK);
-    if (is_sought)
+    Offer offer = goes_on && f->location_type == LOCATION_SEEK         ? Offer::Waits
+                  : f->place == 0 || j->location.type == LOCATION_SEEK ? Offer::Sought
+                                                                       : Offer::Next;
+    if (offer == Offer::Sought)
         TRY(find_place(j->location, f, direction, &f->place));
-    for (;; waits = false) {
-        if (!waits) {
+    for (;;) {
+        if (offer != Offer::Waits) {
             Object *o;
             uint64_t p;
             const int r = next_from_place(j, f, direction, &o, &p);
@@ -108,9 +118,10 @@ static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
             journal_file_save_location(f, o, p);
             f->place = direction == DIRECTION_DOWN ? p : p + 1;
         }
-        if (!was_shown(j, f, direction, is_sought))
+        if (!was_shown(j, f, direction, offer))
             return 1;
         pass_over(f, direction);
+        offer = offer == Offer::Waits ? Offer::Next : offer;
     }
 }
 

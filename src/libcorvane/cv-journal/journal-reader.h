@@ -128,7 +128,7 @@ constexpr bool is_unavailable(int error) {
 
 int move_to_current_entry(cv_journal *j, Object **ret); // -EADDRNOTAVAIL: there is none
 
-// The newest entry of each file tells which boot was the last.
+// The newest entry of each file tells which boot was the last. Whoever finds a newer one reads it again.
 int journal_file_read_tail_timestamp(cv_journal *j, JournalFile *f);
 void journal_file_unlink_newest_by_boot_id(cv_journal *j, JournalFile *f);
 int journal_file_find_newest_for_boot_id(cv_journal *j, cv_id128_t boot_id, JournalFile **ret);

@@ -7,8 +7,6 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "libcorvane/cv-journal/journal-reader.h"
 
-constexpr int REFRESHES_MAX = 5;
-
 static int journal_file_newest_monotonic_compare(const void *a, const void *b) {
     const uint64_t x = static_cast<const JournalFile *>(a)->newest_monotonic_usec,
                    y = static_cast<const JournalFile *>(b)->newest_monotonic_usec;
@@ -108,25 +106,12 @@ int journal_file_read_tail_timestamp(cv_journal *j, JournalFile *f) {
 }
 
 int journal_file_find_newest_for_boot_id(cv_journal *j, cv_id128_t boot_id, JournalFile **ret) {
-    const JournalFile *last = nullptr;
-    for (int refreshes = 0;; refreshes++) {
-        const Prioq *queue = hashmap_get<Prioq>(j->newest_by_boot_id, &boot_id);
-        if (!queue)
-            return log_debug_errno(
-                synthetic_errno(ENODATA),
-                "Requested delta for boot ID %s, but we have no information about that boot ID.",
-                id128_text(boot_id).text);
-        JournalFile *top = prioq_peek<JournalFile>(queue);
-        check(top);
-        if (top == last || refreshes >= REFRESHES_MAX) {
-            *ret = top;
-            return 0;
-        }
-        const int r = journal_file_read_tail_timestamp(j, top);
-        if (r < 0)
-            return log_debug_errno(
-                r, "Failed to read tail timestamp while trying to find newest journal file for boot ID %s.",
-                id128_text(boot_id).text);
-        last = top;
-    }
+    const Prioq *queue = hashmap_get<Prioq>(j->newest_by_boot_id, &boot_id);
+    if (!queue)
+        return log_debug_errno(
+            synthetic_errno(ENODATA),
+            "Requested delta for boot ID %s, but we have no information about that boot ID.",
+            id128_text(boot_id).text);
+    *ret = prioq_peek<JournalFile>(queue);
+    return 0;
 }

@@ -17,6 +17,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <map>
+#include <memory>
 #include <poll.h>
 #include <random>
 #include <stdlib.h>
@@ -298,6 +299,38 @@ TEST(ManyJournals, ShowEachEntryOnceWhateverTheirClocksSay) {
             cv_journal_seek_tail(j.get());
             EXPECT_THAT(amiss(all(j.get(), cv_journal_previous), world.in_order(kind)), IsEmpty());
         }
+    });
+}
+
+// Without a battery, the clock begins anew with each boot.
+TEST(ManyJournals, TakeNoLongerWithAWrongClock) {
+    const auto time_to_read = [](bool has_battery) {
+        constexpr int n_boots = 20, n_entries = 100;
+        const ScratchFolder scratch;
+        std::unique_ptr<JournalWriter> w;
+        for (int boot = 0; boot < n_boots; boot++) {
+            w = std::make_unique<JournalWriter>(scratch.path(std::to_string(boot) + ".journal"),
+                                                JOURNAL_FILE_COMPRESS, w ? w->get() : nullptr);
+            w->boot_id.bytes[0] = static_cast<uint8_t>(boot);
+            w->realtime += has_battery ? static_cast<usec_t>(boot) * n_entries * USEC_PER_SEC : 0;
+            for (int i = 0; i < n_entries; i++)
+                w->add({"MESSAGE=" + std::to_string(boot * n_entries + i)});
+        }
+        OwnedJournal j;
+        EXPECT_EQ(cv_journal_open_directory(Out(j), scratch.path("").c_str(), 0), 0);
+        usec_t begin = 0;
+        for (int turn = 0; turn < 2; turn++) { // the first one also reads the files
+            begin = now(CLOCK_THREAD_CPUTIME_ID);
+            int n = 0;
+            for (cv_journal_seek_head(j.get()); cv_journal_next(j.get()) > 0; n++)
+                ;
+            EXPECT_EQ(n, n_boots * n_entries);
+        }
+        return now(CLOCK_THREAD_CPUTIME_ID) - begin;
+    };
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/tmp"}}, [&] {
+        const usec_t usual = time_to_read(true), wrong = time_to_read(false);
+        EXPECT_LT(wrong, 10 * usual);
     });
 }
 
