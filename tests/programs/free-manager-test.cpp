@@ -2,11 +2,11 @@
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
 #include "tests/programs/manager-calls.h"
+#include "tests/support/fair-time.h"
 #include "tests/support/lingering-connection.h"
 #include "tests/support/pseudo-terminal.h"
 #include "tests/support/silent-file.h"
 
-#include <chrono>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
@@ -170,16 +170,10 @@ TEST(FreeManager, AStoppedConsoleKeepsNoMachineFromGoingOff) {
 
 // ---- Floods ----
 
-static double seconds_of(const std::function<void()> &body) {
-    const auto begin = std::chrono::steady_clock::now();
-    body();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-}
-
 static double slowest_answer(double seconds) {
     double slowest = 0;
     for (double passed = 0; passed < seconds; passed += 0.02, usleep(20000)) {
-        const double answer = seconds_of([] { call_manager("GetDefaultTarget", ""); });
+        const double answer = seconds_of([] { call_manager("GetDefaultTarget", ""); }, 1);
         slowest = std::max(slowest, answer);
         passed += answer;
     }
@@ -209,12 +203,12 @@ static void stays_free_under(int n_processes, void (*knock)()) {
                         knock();
                 }
             EXPECT_LT(slowest_answer(0.7), 0.3 + 5 * usual);
-            const double start = seconds_of([] {
+            const auto start_late = [] {
                 call_manager("StartUnit", "ss", "late.service", "replace");
                 for (int i = 0; i < 500 && access("/srv/late", F_OK) < 0; i++)
                     usleep(10000);
-            });
-            EXPECT_LT(start, 1 + 10 * usual);
+            };
+            EXPECT_LT(seconds_of(start_late, 1), 1 + 10 * usual);
             EXPECT_LT(slowest_answer(0.7), 0.3 + 5 * usual);
             for (const pid_t user : users)
                 kill(user, SIGKILL);

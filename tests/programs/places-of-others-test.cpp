@@ -1,7 +1,7 @@
 // Settings name places where an ordinary user may write, and he does his worst there.
 #include "basic/io/descriptor.h"
-#include "basic/time/time-values.h"
 #include "tests/programs/manager-calls.h"
+#include "tests/support/fair-time.h"
 
 #include <fcntl.h>
 #include <string.h>
@@ -62,11 +62,12 @@ TEST(PlacesOfOthers, HoldNobodyUpAndLeadNowhere) {
             EXPECT_EQ(stat("/srv/roots/control", &before), 0);
             prepare_places(device);
             for (const auto &unit : units) {
-                const usec_t begin = now(CLOCK_MONOTONIC);
-                call_manager("StartUnit", "ss", unit.name, "replace");
-                usleep(50 * USEC_PER_MSEC); // it runs
-                call_manager("GetDefaultTarget", "");
-                EXPECT_LT(now(CLOCK_MONOTONIC) - begin, 350 * USEC_PER_MSEC) << unit.name;
+                const auto start = [&] {
+                    call_manager("StartUnit", "ss", unit.name, "replace");
+                    usleep(50000); // it runs
+                    call_manager("GetDefaultTarget", "");
+                };
+                EXPECT_LT(seconds_of(start, 1), 0.35) << unit.name;
             }
             EXPECT_TRUE(stat("/srv/roots/control", &after) == 0 && before.st_ino == after.st_ino);
             EXPECT_LT(access("/srv/read", F_OK), 0);

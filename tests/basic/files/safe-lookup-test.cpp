@@ -2,9 +2,9 @@
 
 #include "basic/files/mount-ids.h"
 #include "basic/io/descriptor.h"
-#include "basic/time/time-values.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/counted-calls.h"
+#include "tests/support/fair-time.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
@@ -304,9 +304,8 @@ TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
         for (const char *path : {"/mnt/his", "/mnt/his/file"})
             EXPECT_EQ(look(path), -ENOLINK) << path;
         EXPECT_EQ(look("/mnt/roots/file"), -EHOSTDOWN);
-        const usec_t begin = now(CLOCK_MONOTONIC);
-        EXPECT_EQ(look("/mnt/roots/file"), -EHOSTDOWN);
-        EXPECT_LT(now(CLOCK_MONOTONIC) - begin, 100 * USEC_PER_MSEC) << "it was asked again";
+        const double second_look = seconds_of([&] { EXPECT_EQ(look("/mnt/roots/file"), -EHOSTDOWN); });
+        EXPECT_LT(second_look, 0.1) << "it was asked again";
     });
 }
 

@@ -2,6 +2,7 @@
 #include "basic/log/log-context.h"
 #include "basic/log/log.h"
 #include "tests/support/captured-output.h"
+#include "tests/support/fair-time.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/language.h"
 #include "tests/support/log-daemon.h"
@@ -9,7 +10,6 @@
 #include "tests/support/scratch-folder.h"
 
 #include <atomic>
-#include <chrono>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -384,10 +384,11 @@ TEST_F(Log, ProcessOneHardlyWaitsForALogDaemonAndCountsWhatIsLost) {
         LogDaemon daemon("/run/corvane/journal/socket");
         log_set_target(LOG_TARGET_JOURNAL);
         ASSERT_GE(log_open(), 0);
-        const auto begin = std::chrono::steady_clock::now();
-        for (int i = 0; i < 2000; i++)
-            log_error("busy");
-        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(900));
+        const auto say_much = [] {
+            for (int i = 0; i < 2000; i++)
+                log_error("busy");
+        };
+        EXPECT_LT(seconds_of(say_much), 0.9);
         int n = 0;
         while (!daemon.receive(0).empty())
             n++;

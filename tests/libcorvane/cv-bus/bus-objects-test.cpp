@@ -1,6 +1,7 @@
 #include "libcorvane/cv-bus/bus-introspect.h"
 #include "libcorvane/cv-bus/bus-slot.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
+#include "tests/support/fair-time.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -375,9 +376,7 @@ TEST_F(Objects, DeepPathsCostLittle) {
     std::string deep;
     while (deep.size() < 65000)
         deep += "/a";
-    const usec_t begin = now(CLOCK_MONOTONIC);
-    EXPECT_EQ(ask(deep.c_str(), "x.Door", "Open"), "UnknownObject");
-    EXPECT_LT(now(CLOCK_MONOTONIC) - begin, 200 * USEC_PER_MSEC);
+    EXPECT_LT(seconds_of([&] { EXPECT_EQ(ask(deep.c_str(), "x.Door", "Open"), "UnknownObject"); }), 0.2);
 }
 
 TEST_F(Objects, PrivilegedMembersAskWhoCalls) {
