@@ -144,15 +144,9 @@ void unit_cgroup_catchup(Unit *u) {
 // ---- Out of memory ----
 
 static int make_oom_source(Manager *m) {
-    OwnedEventSource source;
-    int r = cv_event_add_defer(m->event, Out(source), on_cgroup_oom_event, m);
-    if (r < 0)
-        return log_error_errno(r, "Failed to create cgroup oom event source: %m");
-    r = hear_as(source.get(), News::OutOfMemory, "cgroup-oom");
-    if (r < 0)
-        return log_error_errno(r, "Failed to set priority of cgroup oom event source: %m");
-    m->cgroup_oom_event_source = source.release();
-    return 0;
+    const int r = hear(News::OutOfMemory, "cgroup-oom", &m->cgroup_oom_event_source, cv_event_add_defer,
+                       m->event, on_cgroup_oom_event, m);
+    return r < 0 ? log_error_errno(r, "Failed to create cgroup oom event source: %m") : 0;
 }
 
 void unit_add_to_cgroup_oom_queue(Unit *u) {

@@ -71,18 +71,12 @@ static int log_layout(const char *fs_path) {
 
 static int make_empty_source(Manager *m) {
     m->cgroup_empty_event_source = cv_event_source_disable_unref(m->cgroup_empty_event_source);
-    OwnedEventSource source;
-    int r = cv_event_add_defer(m->event, Out(source), on_cgroup_empty_event, m);
+    int r = hear(News::EmptyGroups, "cgroup-empty", &m->cgroup_empty_event_source, cv_event_add_defer,
+                 m->event, on_cgroup_empty_event, m);
     if (r < 0)
         return log_error_errno(r, "Failed to create cgroup empty event source: %m");
-    r = hear_as(source.get(), News::EmptyGroups, "cgroup-empty");
-    if (r < 0)
-        return log_error_errno(r, "Failed to set priority of cgroup empty event source: %m");
-    r = cv_event_source_set_enabled(source.get(), CV_EVENT_OFF);
-    if (r < 0)
-        return log_error_errno(r, "Failed to disable cgroup empty event source: %m");
-    m->cgroup_empty_event_source = source.release();
-    return 0;
+    r = cv_event_source_set_enabled(m->cgroup_empty_event_source, CV_EVENT_OFF);
+    return r < 0 ? log_error_errno(r, "Failed to disable cgroup empty event source: %m") : 0;
 }
 
 static int make_inotify_source(Manager *m) {
@@ -91,12 +85,9 @@ static int make_inotify_source(Manager *m) {
     m->cgroup_inotify_fd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
     if (m->cgroup_inotify_fd < 0)
         return log_error_errno(errno, "Failed to create control group inotify object: %m");
-    int r = cv_event_add_io(m->event, &m->cgroup_inotify_event_source, m->cgroup_inotify_fd, EPOLLIN,
-                            on_cgroup_inotify_event, m);
-    if (r < 0)
-        return log_error_errno(r, "Failed to watch control group inotify object: %m");
-    r = hear_as(m->cgroup_inotify_event_source, News::ControlGroups, "cgroup-inotify");
-    return r < 0 ? log_error_errno(r, "Failed to set priority of inotify event source: %m") : 0;
+    const int r = hear(News::ControlGroups, "cgroup-inotify", &m->cgroup_inotify_event_source,
+                       cv_event_add_io, m->event, m->cgroup_inotify_fd, EPOLLIN, on_cgroup_inotify_event, m);
+    return r < 0 ? log_error_errno(r, "Failed to watch control group inotify object: %m") : 0;
 }
 
 static void install_release_agent(Manager *m) {

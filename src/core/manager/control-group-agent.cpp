@@ -55,17 +55,9 @@ int manager_setup_cgroups_agent(Manager *m) {
         TRY(open_cgroups_agent(m));
     if (m->cgroups_agent_event_source)
         return 0;
-
-    OwnedEventSource source;
-    r = cv_event_add_io(m->event, Out(source), m->cgroups_agent_fd, EPOLLIN,
-                        manager_dispatch_cgroups_agent_fd, m);
-    if (r < 0)
-        return log_error_errno(r, "Failed to allocate cgroups agent event source: %m");
-    r = hear_as(source.get(), News::ControlGroups, "manager-cgroups-agent");
-    if (r < 0)
-        return log_error_errno(r, "Failed to set priority of cgroups agent event source: %m");
-    m->cgroups_agent_event_source = source.release();
-    return 0;
+    r = hear(News::ControlGroups, "manager-cgroups-agent", &m->cgroups_agent_event_source, cv_event_add_io,
+             m->event, m->cgroups_agent_fd, EPOLLIN, manager_dispatch_cgroups_agent_fd, m);
+    return r < 0 ? log_error_errno(r, "Failed to allocate cgroups agent event source: %m") : 0;
 }
 
 int manager_dispatch_cgroups_agent_fd(cv_event_source *, int fd, uint32_t, void *manager) {

@@ -139,8 +139,7 @@ static int add_deferred(Manager *m, cv_event_source **source, cv_event_handler c
                         const char *description) {
     check(!*source);
     OwnedEventSource made;
-    TRY(cv_event_add_defer(m->event, Out(made), callback, m));
-    TRY(hear_as(made.get(), news, description));
+    TRY(hear(news, description, Out(made), cv_event_add_defer, m->event, callback, m));
     TRY(cv_event_source_set_enabled(made.get(), CV_EVENT_OFF));
     *source = made.release();
     return 0;
@@ -165,9 +164,8 @@ static int setup_signals(Manager *m) {
     m->signal_fd = signalfd(-1, &signals, SFD_NONBLOCK | SFD_CLOEXEC);
     if (m->signal_fd < 0)
         return -errno;
-    TRY(cv_event_add_io(m->event, &m->signal_event_source, m->signal_fd, EPOLLIN, manager_dispatch_signal_fd,
-                        m));
-    return hear_as(m->signal_event_source, News::Signals, "manager-signal");
+    return hear(News::Signals, "manager-signal", &m->signal_event_source, cv_event_add_io, m->event,
+                m->signal_fd, EPOLLIN, manager_dispatch_signal_fd, m);
 }
 
 // The keys that ask for a restart and for attention become signals to process 1.

@@ -2,6 +2,7 @@
 // The order in which process 1 hears what is new, first to last. Something may be understood only with what
 // stands before it: a process's end after the last that it said, a stopped unit after the end of its
 // processes.
+#include "fundamental/result.h"
 #include "libcorvane/cv-event/event-loop.h"
 
 enum class News : int64_t {
@@ -25,7 +26,15 @@ enum class News : int64_t {
     LostProcesses = Jobs,
 };
 
-inline int hear_as(cv_event_source *source, News news, const char *description) {
-    (void) cv_event_source_set_description(source, description);
-    return cv_event_source_set_priority(source, static_cast<int64_t>(news));
+// Adds a source with the function of the event loop for its kind, and its arguments. None stays if that
+// fails.
+template <typename... Parameters, typename... Arguments>
+int hear(News news, const char *description, cv_event_source **ret,
+         int (*add)(cv_event *, cv_event_source **, Parameters...), cv_event *event, Arguments... arguments) {
+    OwnedEventSource source;
+    TRY(add(event, Out(source), arguments...));
+    (void) cv_event_source_set_description(source.get(), description);
+    TRY(cv_event_source_set_priority(source.get(), static_cast<int64_t>(news)));
+    *ret = source.release();
+    return 0;
 }

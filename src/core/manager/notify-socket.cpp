@@ -81,12 +81,10 @@ int manager_setup_notify(Manager *m) {
         return 0;
 
     OwnedEventSource source;
-    int r = cv_event_add_io(m->event, Out(source), m->notify_fd, EPOLLIN, manager_dispatch_notify_fd, m);
+    int r = hear(News::Notifications, "manager-notify", Out(source), cv_event_add_io, m->event, m->notify_fd,
+                 EPOLLIN, manager_dispatch_notify_fd, m);
     if (r < 0)
         return log_error_errno(r, "Failed to allocate notify event source: %m");
-    r = hear_as(source.get(), News::Notifications, "manager-notify");
-    if (r < 0)
-        return log_error_errno(r, "Failed to set priority of notify event source: %m");
     r = cv_event_source_set_time_share(source.get(), TURN, SHARE);
     if (r < 0)
         return log_error_errno(r, "Failed to limit the time for notifications: %m");

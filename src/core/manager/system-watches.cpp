@@ -45,12 +45,10 @@ int manager_setup_time_change(Manager *m) {
     if (MANAGER_IS_TEST_RUN(m))
         return 0;
     m->time_change_event_source = cv_event_source_disable_unref(m->time_change_event_source);
-    int r = event_add_time_change(m->event, &m->time_change_event_source, on_clock_set, m);
+    const int r = hear(News::Clock, "time-change", &m->time_change_event_source, event_add_time_change,
+                       m->event, on_clock_set, m);
     if (r < 0)
         return log_error_errno(r, "Failed to create time change event source: %m");
-    r = hear_as(m->time_change_event_source, News::Clock, "time-change");
-    if (r < 0)
-        return log_error_errno(r, "Failed to set priority of time change event sources: %m");
     log_debug("Set up TFD_TIMER_CANCEL_ON_SET timerfd.");
     return 0;
 }
@@ -90,21 +88,17 @@ void manager_setup_timezone_change(Manager *m) {
     if (MANAGER_IS_TEST_RUN(m))
         return;
     OwnedEventSource source;
-    int r = cv_event_add_inotify(m->event, Out(source), "/etc/localtime",
-                                 IN_ATTRIB | IN_CLOSE_WRITE | IN_MOVE_SELF | IN_DONT_FOLLOW,
-                                 on_timezone_event, m);
+    const auto watch = [&](const char *path, uint32_t changes) {
+        return hear(News::Clock, "manager-timezone", Out(source), cv_event_add_inotify, m->event, path,
+                    changes, on_timezone_event, m);
+    };
+    int r = watch("/etc/localtime", IN_ATTRIB | IN_CLOSE_WRITE | IN_MOVE_SELF | IN_DONT_FOLLOW);
     if (r == -ENOENT) {
         log_debug("/etc/localtime doesn't exist yet, watching /etc instead.");
-        r = cv_event_add_inotify(m->event, Out(source), "/etc", IN_CREATE | IN_MOVED_TO | IN_ONLYDIR,
-                                 on_timezone_event, m);
+        r = watch("/etc", IN_CREATE | IN_MOVED_TO | IN_ONLYDIR);
     }
     if (r < 0) {
         log_error_errno(r, "Failed to create timezone change event source: %m");
-        return;
-    }
-    r = hear_as(source.get(), News::Clock, "manager-timezone");
-    if (r < 0) {
-        log_error_errno(r, "Failed to set priority of timezone change event sources: %m");
         return;
     }
     cv_event_source_disable_unref(m->timezone_change_event_source);

@@ -31,17 +31,9 @@ int manager_setup_user_lookup_fd(Manager *m) {
         TRY(open_user_lookup(m));
     if (m->user_lookup_event_source)
         return 0;
-
-    OwnedEventSource source;
-    int r = cv_event_add_io(m->event, Out(source), m->user_lookup_fds[0], EPOLLIN,
-                            manager_dispatch_user_lookup_fd, m);
-    if (r < 0)
-        return log_error_errno(r, "Failed to allocate user lookup event source: %m");
-    r = hear_as(source.get(), News::UsersOfCommands, "user-lookup");
-    if (r < 0)
-        return log_error_errno(r, "Failed to set priority of user lookup event source: %m");
-    m->user_lookup_event_source = source.release();
-    return 0;
+    const int r = hear(News::UsersOfCommands, "user-lookup", &m->user_lookup_event_source, cv_event_add_io,
+                       m->event, m->user_lookup_fds[0], EPOLLIN, manager_dispatch_user_lookup_fd, m);
+    return r < 0 ? log_error_errno(r, "Failed to allocate user lookup event source: %m") : 0;
 }
 
 int manager_dispatch_user_lookup_fd(cv_event_source *, int fd, uint32_t, void *manager) {

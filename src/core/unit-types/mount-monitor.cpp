@@ -258,12 +258,10 @@ static int start_monitor(Manager *m) {
     const int fd = mnt_monitor_get_fd(m->mount_monitor); // the monitor's own
     if (fd < 0)
         return log_error_errno(fd, "Failed to acquire watch file descriptor: %m");
-    r = cv_event_add_io(m->event, &m->mount_event_source, fd, EPOLLIN, dispatch_io, m);
+    r = hear(News::MountsAndSwaps, "mount-monitor-dispatch", &m->mount_event_source, cv_event_add_io,
+             m->event, fd, EPOLLIN, dispatch_io, m);
     if (r < 0)
         return log_error_errno(r, "Failed to watch mount file descriptor: %m");
-    r = hear_as(m->mount_event_source, News::MountsAndSwaps, "mount-monitor-dispatch");
-    if (r < 0)
-        return log_error_errno(r, "Failed to adjust mount watch priority: %m");
     r = limit_readings(m->mount_event_source);
     if (r >= 0)
         r = cv_event_source_set_ratelimit_expire_callback(m->mount_event_source, on_ratelimit_expire);

@@ -126,11 +126,10 @@ static int start_listening(PathSpec *s, cv_event_io_handler handler) {
         return log_error_errno(errno, "Failed to allocate inotify fd: %m");
     if (s->event_source)
         return cv_event_source_set_enabled(s->event_source, CV_EVENT_ON);
-    const int r =
-        cv_event_add_io(s->unit->manager->event, &s->event_source, s->inotify_fd, EPOLLIN, handler, s);
+    const int r = hear(News::Paths, "path", &s->event_source, cv_event_add_io, s->unit->manager->event,
+                       s->inotify_fd, EPOLLIN, handler, s);
     if (r < 0)
         return log_error_errno(r, "Failed to add inotify fd to event loop: %m");
-    (void) hear_as(s->event_source, News::Paths, "path");
     (void) cv_event_source_set_time_share(s->event_source, TURN, SHARE);
     return 0;
 }

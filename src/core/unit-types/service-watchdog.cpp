@@ -46,13 +46,8 @@ void service_start_watchdog(Service *s) {
         }
         r = cv_event_source_set_enabled(s->watchdog_event_source, CV_EVENT_ONESHOT);
     } else {
-        r = cv_event_add_time(u->manager->event, &s->watchdog_event_source, CLOCK_MONOTONIC, deadline, 0,
-                              on_missing_sign, s);
-        if (r < 0) {
-            log_unit_warning_errno(u, r, "Failed to add watchdog timer: %m");
-            return;
-        }
-        r = hear_as(s->watchdog_event_source, News::MissingSigns, "service-watchdog");
+        r = hear(News::MissingSigns, "service-watchdog", &s->watchdog_event_source, cv_event_add_time,
+                 u->manager->event, CLOCK_MONOTONIC, deadline, 0, on_missing_sign, s);
     }
     if (r < 0)
         log_unit_warning_errno(u, r, "Failed to install watchdog timer: %m");
@@ -98,12 +93,10 @@ static int on_exec_pipe(cv_event_source *, int fd, uint32_t, void *service) {
 int service_allocate_exec_fd_event_source(Service *s, int fd, cv_event_source **ret) {
     Unit *u = &s->meta;
     OwnedEventSource source;
-    int r = cv_event_add_io(u->manager->event, Out(source), fd, 0, on_exec_pipe, s);
+    int r = hear(News::ExecutedCommands, "service exec_fd", Out(source), cv_event_add_io, u->manager->event,
+                 fd, 0, on_exec_pipe, s);
     if (r < 0)
         return log_unit_error_errno(u, r, "Failed to allocate exec_fd event source: %m");
-    r = hear_as(source.get(), News::ExecutedCommands, "service exec_fd");
-    if (r < 0)
-        return log_unit_error_errno(u, r, "Failed to adjust priority of exec_fd event source: %m");
     r = cv_event_source_set_io_fd_own(source.get(), true);
     if (r < 0)
         return log_unit_error_errno(u, r, "Failed to pass ownership of fd to event source: %m");

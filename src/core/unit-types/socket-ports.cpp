@@ -437,8 +437,8 @@ static unsigned poll_burst(Socket *s) {
 static int watch(Socket *s, SocketPort *p) {
     if (p->event_source)
         return cv_event_source_set_enabled(p->event_source, CV_EVENT_ON);
-    TRY(cv_event_add_io(s->meta.manager->event, &p->event_source, p->fd, EPOLLIN, socket_dispatch_io, p));
-    (void) hear_as(p->event_source, News::Connections, "socket-port-io");
+    TRY(hear(News::Connections, "socket-port-io", &p->event_source, cv_event_add_io, s->meta.manager->event,
+             p->fd, EPOLLIN, socket_dispatch_io, p));
     // Only now, as this also forgets what was counted, and the socket listens again after each run of its
     // service.
     const int r = cv_event_source_set_ratelimit(p->event_source, s->poll_limit_interval, poll_burst(s));

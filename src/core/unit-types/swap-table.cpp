@@ -181,11 +181,9 @@ static int open_table(Manager *m) {
             log_warning_errno(errno, "Failed to open /proc/swaps, ignoring: %m");
         return 0;
     }
-    int r = cv_event_add_io(m->event, &m->swap_event_source, fileno(m->proc_swaps), EPOLLPRI, dispatch_io, m);
-    if (r < 0)
-        return log_error_errno(r, "Failed to watch /proc/swaps: %m");
-    r = hear_as(m->swap_event_source, News::MountsAndSwaps, "swap-proc");
-    return r < 0 ? log_error_errno(r, "Failed to change /proc/swaps priority: %m") : 0;
+    const int r = hear(News::MountsAndSwaps, "swap-proc", &m->swap_event_source, cv_event_add_io, m->event,
+                       fileno(m->proc_swaps), EPOLLPRI, dispatch_io, m);
+    return r < 0 ? log_error_errno(r, "Failed to watch /proc/swaps: %m") : 0;
 }
 
 void swap_enumerate(Manager *m) {

@@ -140,15 +140,9 @@ static int on_rewatch_pids_event(cv_event_source *, void *unit) {
 }
 
 static int add_rewatch_event(Unit *u) {
-    Owned<cv_event_source, cv_event_source_unref> source;
-    int r = cv_event_add_defer(u->manager->event, Out(source), on_rewatch_pids_event, u);
-    if (r < 0)
-        return log_error_errno(r, "Failed to allocate event source for tidying watched PIDs: %m");
-    r = hear_as(source.get(), News::LostProcesses, "tidy-watch-pids");
-    if (r < 0)
-        return log_error_errno(r, "Failed to adjust priority of event source for tidying watched PIDs: %m");
-    u->rewatch_pids_event_source = source.release();
-    return 0;
+    const int r = hear(News::LostProcesses, "tidy-watch-pids", &u->rewatch_pids_event_source,
+                       cv_event_add_defer, u->manager->event, on_rewatch_pids_event, u);
+    return r < 0 ? log_error_errno(r, "Failed to allocate event source for tidying watched PIDs: %m") : 0;
 }
 
 int unit_enqueue_rewatch_pids(Unit *u) {
