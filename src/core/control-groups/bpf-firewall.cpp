@@ -343,20 +343,26 @@ static void drop_uninstalled(Unit *u) {
         *fd = safe_close(*fd);
 }
 
+// How many programs a group may have, or -EOPNOTSUPP. The only one of a slice would take the place of those
+// below it.
+static int get_support_for(const Unit *u) {
+    const int supported = TRY(bpf_firewall_supported());
+    if (supported == None)
+        return log_unit_debug_errno(u, EOPNOTSUPP,
+                                    "bpf-firewall: BPF firewalling not supported, proceeding without.");
+    if (supported == OneProgram && u->type == UNIT_SLICE)
+        return log_unit_debug_errno(
+            u, EOPNOTSUPP,
+            "bpf-firewall: BPF_F_ALLOW_MULTI not supported, not doing BPF firewall on slice units.");
+    return supported;
+}
+
 int bpf_firewall_compile(Unit *u) {
     check(u);
     const CGroupContext *c = unit_get_cgroup_context(u);
     if (!c)
         return -EINVAL;
-    const int supported = TRY(bpf_firewall_supported());
-    if (supported == None)
-        return log_unit_debug_errno(u, EOPNOTSUPP,
-                                    "bpf-firewall: BPF firewalling not supported, proceeding without.");
-    // The program of a slice would take the place of those below it.
-    if (supported == OneProgram && u->type == UNIT_SLICE)
-        return log_unit_debug_errno(
-            u, EOPNOTSUPP,
-            "bpf-firewall: BPF_F_ALLOW_MULTI is not supported, not doing BPF firewall on slice units.");
+    const int supported = TRY(get_support_for(u));
 
     drop_uninstalled(u);
     AccessMaps allow, deny;
@@ -458,14 +464,7 @@ int bpf_firewall_install(Unit *u) {
     check(u);
     if (!UNIT_HAS_CGROUP_CONTEXT(u) || !u->cgroup_path || !u->cgroup_realized)
         return -EINVAL;
-    const int supported = TRY(bpf_firewall_supported());
-    if (supported == None)
-        return log_unit_debug_errno(u, EOPNOTSUPP,
-                                    "bpf-firewall: BPF firewalling not supported, proceeding without.");
-    if (supported == OneProgram && u->type == UNIT_SLICE)
-        return log_unit_debug_errno(
-            u, EOPNOTSUPP,
-            "bpf-firewall: BPF_F_ALLOW_MULTI not supported, not doing BPF firewall on slice units.");
+    const int supported = TRY(get_support_for(u));
     if (supported == OneProgram &&
         (!set_isempty(u->programs.ip_bpf_custom_ingress) || !set_isempty(u->programs.ip_bpf_custom_egress)))
         return log_unit_debug_errno(

@@ -44,11 +44,12 @@ static int load_file(FILE *f, const char *path, const AccountKey &key, UserdbFla
         !(flags & USERDB_NO_SHADOW) &&
         TRY(merge_privileged(InOut(json), path, TRY_NEW(file_name(key, Kind::privileged_suffix)).get()));
 
-    typename Kind::Owner record(TRY_NEW(Kind::make()));
-    TRY(Kind::load(record.get(), json.get(),
-                   USER_RECORD_REQUIRE_REGULAR | USER_RECORD_ALLOW_PER_MACHINE | USER_RECORD_ALLOW_BINDING |
-                       USER_RECORD_ALLOW_SIGNATURE | USER_RECORD_PERMISSIVE |
-                       flag_if(complete, USER_RECORD_ALLOW_PRIVILEGED)));
+    typename Kind::Owner record;
+    TRY(load_account(json.get(),
+                     USER_RECORD_REQUIRE_REGULAR | USER_RECORD_ALLOW_PER_MACHINE | USER_RECORD_ALLOW_BINDING |
+                         USER_RECORD_ALLOW_SIGNATURE | USER_RECORD_PERMISSIVE |
+                         flag_if(complete, USER_RECORD_ALLOW_PRIVILEGED),
+                     Out(record)));
     if (!key.is(Kind::name(record.get()), Kind::id(record.get())))
         return -EINVAL;
     record->incomplete = !complete;

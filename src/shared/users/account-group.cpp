@@ -3,7 +3,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/system-ids.h"
 #include "fundamental/result.h"
-#include "shared/json/json-build.h"
+#include "shared/users/account-kinds.h"
 #include "shared/users/account-record-fields.h"
 #include "shared/users/account-record.h"
 
@@ -102,26 +102,16 @@ int group_record_load(GroupRecord *h, JsonVariant *v, UserRecordLoadFlags load_f
     return 0;
 }
 
-static int load_new(JsonVariant *v, UserRecordLoadFlags load_flags, GroupRecord **ret) {
-    OwnedGroupRecord h(group_record_new());
-    if (!h)
-        return -ENOMEM;
-    TRY(group_record_load(h.get(), v, load_flags));
-    *ret = h.release();
-    return 0;
-}
-
 int group_record_build(GroupRecord **ret, ...) {
     check(ret);
-    OwnedJson json;
-    va_list arguments;
-    va_start(arguments, ret);
-    const int r = json_buildv(Out(json), arguments);
-    va_end(arguments);
-    return r < 0 ? r : load_new(json.get(), USER_RECORD_LOAD_FULL, ret);
+    va_list fields;
+    va_start(fields, ret);
+    const int r = build_account(fields, ret);
+    va_end(fields);
+    return r;
 }
 
 int group_record_clone(GroupRecord *h, UserRecordLoadFlags load_flags, GroupRecord **ret) {
     check(h && ret);
-    return load_new(h->json.get(), load_flags, ret);
+    return load_account(h->json.get(), load_flags, ret);
 }

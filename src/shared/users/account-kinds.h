@@ -71,3 +71,16 @@ template <> struct AccountKind<GroupRecord> {
     static const char *name(const Entry *entry) { return entry->gr_name; }
     static gid_t id(const Entry *entry) { return entry->gr_gid; }
 };
+
+template <typename Record> int load_account(JsonVariant *json, UserRecordLoadFlags load_flags, Record **ret) {
+    typename AccountKind<Record>::Owner record(TRY_NEW(AccountKind<Record>::make()));
+    TRY(AccountKind<Record>::load(record.get(), json, load_flags));
+    *ret = record.release();
+    return 0;
+}
+
+template <typename Record> int build_account(va_list fields, Record **ret) {
+    OwnedJson json;
+    TRY(json_buildv(Out(json), fields));
+    return load_account(json.get(), USER_RECORD_LOAD_FULL, ret);
+}

@@ -4,7 +4,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/system-ids.h"
 #include "fundamental/result.h"
-#include "shared/json/json-build.h"
+#include "shared/users/account-kinds.h"
 #include "shared/users/account-record-fields.h"
 
 static constexpr NameTable<UserDisposition, _USER_DISPOSITION_MAX> dispositions{{
@@ -132,26 +132,16 @@ int user_record_load(UserRecord *h, JsonVariant *v, UserRecordLoadFlags load_fla
     return complete(h, flags);
 }
 
-static int load_new(JsonVariant *v, UserRecordLoadFlags load_flags, UserRecord **ret) {
-    OwnedUserRecord h(user_record_new());
-    if (!h)
-        return -ENOMEM;
-    TRY(user_record_load(h.get(), v, load_flags));
-    *ret = h.release();
-    return 0;
-}
-
 int user_record_build(UserRecord **ret, ...) {
     check(ret);
-    OwnedJson json;
-    va_list arguments;
-    va_start(arguments, ret);
-    const int r = json_buildv(Out(json), arguments);
-    va_end(arguments);
-    return r < 0 ? r : load_new(json.get(), USER_RECORD_LOAD_FULL, ret);
+    va_list fields;
+    va_start(fields, ret);
+    const int r = build_account(fields, ret);
+    va_end(fields);
+    return r;
 }
 
 int user_record_clone(UserRecord *h, UserRecordLoadFlags load_flags, UserRecord **ret) {
     check(h && ret);
-    return load_new(h->json.get(), load_flags, ret);
+    return load_account(h->json.get(), load_flags, ret);
 }
