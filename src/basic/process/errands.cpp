@@ -36,7 +36,7 @@ struct Errand {
 } // namespace
 static constexpr size_t HEAD = offsetof(Errand, data);
 static constexpr size_t QUEUE_SIZE = 16 * 1024 * 1024; // a closing takes less than a kilobyte
-static constexpr usec_t PATIENCE = USEC_PER_MSEC, LAST_PATIENCE = USEC_PER_SEC;
+static constexpr usec_t PATIENCE = USEC_PER_MSEC, LAST_PATIENCE = 100 * USEC_PER_MSEC;
 
 // Both ends are open in all processes here, and only the helper closes the one that it reads from.
 static int queue[2] = {-EBADF, -EBADF};
