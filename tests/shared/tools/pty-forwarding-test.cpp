@@ -1,5 +1,6 @@
 #include "shared/tools/pty-forwarding.h"
 
+#include "basic/io/transfer-loops.h"
 #include "basic/terminal/terminal-device.h"
 #include "basic/time/time-units.h"
 #include "fundamental/memory-blocks.h"
@@ -12,6 +13,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <limits.h>
+#include <poll.h>
 #include <signal.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -51,9 +53,14 @@ public:
         run();
     }
     operator PTYForward *() const { return f_.get(); }
-    void run() {
-        while (cv_event_run(loop_.get(), 20 * USEC_PER_MSEC) > 0)
-            ;
+    // Until nothing moves for a moment. On a busy machine what was typed may still be on its way then.
+    void run(int until_readable = -EBADF) {
+        for (int i = 0; i < 100; i++) {
+            while (cv_event_run(loop_.get(), 20 * USEC_PER_MSEC) > 0)
+                ;
+            if (until_readable < 0 || fd_wait_for_event(until_readable, POLLIN, 0) > 0)
+                break;
+        }
     }
     int result = 1; // until the end
     int ends = 0;
@@ -101,7 +108,7 @@ TEST(PTYForward, ConnectsTwoTerminals) {
             EXPECT_EQ(pty_forward_get_last_char(f, &last), -ENXIO);
             other.print("hello");
             local.type("ls\r");
-            f.run();
+            f.run(other.programs.get());
             EXPECT_EQ(local.output(), "hellols\r\n"); // with the other terminal's echo
             EXPECT_EQ(other.typed(), "ls\n");
             EXPECT_EQ(pty_forward_get_last_char(f, &last), 0);
