@@ -174,11 +174,12 @@ static void leave_table() {
 }
 
 void end_errands() {
-    if (!is_running_child(helper) || caller != getpid_cached())
+    if (queue[1] < 0 || caller != getpid_cached())
         return;
     queue[1] = safe_close(queue[1]);
     const OwnedFd end(static_cast<int>(syscall(SYS_pidfd_open, helper, 0)));
-    (void) fd_wait_for_event(end.get(), POLLIN, LAST_PATIENCE);
+    if (end) // else somebody killed it, but perhaps not those that hang
+        (void) fd_wait_for_event(end.get(), POLLIN, LAST_PATIENCE);
     siginfo_t status = {};
     if (waitid(P_PID, static_cast<id_t>(helper), &status, WEXITED | WNOHANG) < 0 || status.si_pid == 0 ||
         status.si_status != EXIT_SUCCESS)
