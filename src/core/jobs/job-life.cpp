@@ -389,14 +389,15 @@ static void start_on_failure(Unit *u) {
 
 static void follow_end(const Ended &ended) {
     Unit *u = ended.unit;
-    const bool fails_itself = UNIT_VTABLE(u)->fails_with_job && UNIT_VTABLE(u)->fails_with_job(u);
+    if (UNIT_VTABLE(u)->job_ended)
+        UNIT_VTABLE(u)->job_ended(u);
     // The unit's state may stay as it is, so nobody else would tell those who wait for the failure.
     if (IN_SET(ended.result, JOB_TIMEOUT, JOB_DEPENDENCY)) {
         log_struct(LOG_NOTICE, "JOB_TYPE=%s", job_type_to_string(ended.type), "JOB_RESULT=%s",
                    job_result_to_string(ended.result), u->manager->unit_log_format_string, u->id,
                    LOG_MESSAGE("%s: Job %s/%s failed with result '%s'.", u->id, u->id,
                                job_type_to_string(ended.type), job_result_to_string(ended.result)));
-        if (!fails_itself)
+        if (!UNIT_VTABLE(u)->fails_soon || !UNIT_VTABLE(u)->fails_soon(u))
             start_on_failure(u);
     }
     unit_submit_to_trigger_notify_queue(u);

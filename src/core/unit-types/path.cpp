@@ -298,13 +298,12 @@ static void path_trigger_notify(Unit *u, Unit *other) {
 }
 
 // What happened while the path unit was about to stop counts when it goes on after all.
-static bool path_fails_with_job(Unit *u) {
+static void path_job_ended(Unit *u) {
     const Path *p = as<Path>(u);
     if (p->state == PATH_WAITING)
         listen(p, CV_EVENT_ON);
     if (Unit *triggered = p->state == PATH_RUNNING ? triggered_unit(p) : nullptr)
         unit_submit_to_trigger_notify_queue(triggered);
-    return false;
 }
 
 // ---- Starting and stopping ----
@@ -523,7 +522,7 @@ constinit const UnitVTable path_vtable = {
     .reset_failed = path_reset_failed,
     .bus_set_property = bus_path_set_property,
     .trigger_notify = path_trigger_notify,
-    .fails_with_job = path_fails_with_job,
+    .job_ended = path_job_ended,
     .can_start = path_can_start,
     .can_transient = true,
     .can_trigger = true,

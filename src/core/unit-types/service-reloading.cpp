@@ -213,7 +213,7 @@ int service_coldplug(Unit *u) {
 
 void service_catchup(Unit *u) {
     Service *s = as<Service>(u);
-    (void) service_fails_with_job(u); // a restart whose job ended just before the reload
+    service_job_ended(u); // a restart whose job ended just before the reload
     // A service that starts without a process of its own at work waits for its PID file.
     const bool starts =
         s->state == SERVICE_START_POST || (s->state == SERVICE_START && s->type == SERVICE_FORKING);

@@ -45,7 +45,8 @@ void service_enter_signal(Service *s, ServiceState state, ServiceResult f);
 void service_enter_stop_post(Service *s, ServiceResult f);
 void service_enter_dead(Service *s, ServiceResult f, bool allow_restart);
 void service_enter_restart(Service *s);
-bool service_fails_with_job(Unit *u);
+void service_job_ended(Unit *u);
+bool service_fails_soon(Unit *u);
 
 // ---- service-reloading.cpp ----
 int service_reload(Unit *u);

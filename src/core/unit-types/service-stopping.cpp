@@ -255,18 +255,23 @@ void service_enter_restart(Service *s) {
 }
 
 // The job of a restart may end without a start, as when a required unit fails: then nothing else is to come.
-// A stop that held up a restart may end without having stopped anything: then the restart is due.
-bool service_fails_with_job(Unit *u) {
+// And a stop that held up a restart may end without having stopped anything: then the restart is due.
+void service_job_ended(Unit *u) {
     Service *s = as<Service>(u);
     const bool was_held_up = s->state == SERVICE_AUTO_RESTART &&
                              service_restart_usec_next(s) != USEC_INFINITY &&
                              cv_event_source_get_enabled(s->timer_event_source, nullptr) == CV_EVENT_OFF;
     if (u->job || (s->state != SERVICE_AUTO_RESTART_QUEUED && !was_held_up))
-        return false;
+        return;
     const int r = unit_arm_timer(u, &s->timer_event_source, true, 0, service_dispatch_timer);
     if (r < 0)
         log_unit_warning_errno(u, r, "Failed to install timer: %m");
-    return r >= 0 && !was_held_up && s->result != SERVICE_SUCCESS;
+}
+
+bool service_fails_soon(Unit *u) {
+    const Service *s = as<Service>(u);
+    return !u->job && s->state == SERVICE_AUTO_RESTART_QUEUED && s->result != SERVICE_SUCCESS &&
+           cv_event_source_get_enabled(s->timer_event_source, nullptr) > 0;
 }
 
 bool service_will_restart(Unit *u) {

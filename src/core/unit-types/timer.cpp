@@ -170,7 +170,7 @@ void timer_enter_running(Timer *t) {
 }
 
 // A time that came while the timer was about to stop is due when it goes on after all.
-static bool timer_fails_with_job(Unit *u) {
+static void timer_job_ended(Unit *u) {
     const Timer *t = as<Timer>(u);
     if (t->state == TIMER_WAITING && !u->job) {
         if (t->monotonic_event_source && t->next_elapse_monotonic_or_boottime > 0)
@@ -178,7 +178,6 @@ static bool timer_fails_with_job(Unit *u) {
         if (t->realtime_event_source && t->next_elapse_realtime > 0)
             (void) cv_event_source_set_enabled(t->realtime_event_source, CV_EVENT_ONESHOT);
     }
-    return false;
 }
 
 static void enable_values(Timer *t, std::initializer_list<TimerBase> bases) {
@@ -393,7 +392,7 @@ constinit const UnitVTable timer_vtable = {
     .reset_failed = timer_reset_failed,
     .bus_set_property = bus_timer_set_property,
     .trigger_notify = timer_trigger_notify,
-    .fails_with_job = timer_fails_with_job,
+    .job_ended = timer_job_ended,
     .time_change = timer_time_change,
     .timezone_change = timer_timezone_change,
     .can_start = timer_can_start,

@@ -265,8 +265,9 @@ struct UnitVTable {
     Unit *(*following)(Unit *u);
     int (*following_set)(Unit *u, Set **ret);
     void (*trigger_notify)(Unit *u, Unit *trigger);
-    // Whether the unit will fail for it. Maybe in the middle of a transaction: nothing may change yet.
-    bool (*fails_with_job)(Unit *u);
+    // Maybe in the middle of a transaction: the unit's state may not change yet.
+    void (*job_ended)(Unit *u);
+    bool (*fails_soon)(Unit *u); // as it waits for nothing else, now that its job has ended
     void (*time_change)(Unit *u);
     void (*timezone_change)(Unit *u);
     int (*get_timeout)(Unit *u, usec_t *ret_timeout);
