@@ -1,5 +1,6 @@
 #include "basic/time/time-values.h"
 #include "tests/programs/manager-calls.h"
+#include "tests/support/fair-time.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/private-bus.h"
 #include "tests/support/scratch-folder.h"
@@ -31,12 +32,15 @@ static void knock_without_end() {
 }
 
 // Several calls, as the machine may have other things to do during one.
-static usec_t average_of(const std::function<void()> &call) {
+static double average_of(const std::function<void()> &call) {
     constexpr int CALLS = 5;
-    const usec_t begin = now(CLOCK_MONOTONIC);
-    for (int i = 0; i < CALLS; i++)
-        call();
-    return (now(CLOCK_MONOTONIC) - begin) / CALLS;
+    const double all = seconds_of(
+        [&] {
+            for (int i = 0; i < CALLS; i++)
+                call();
+        },
+        1);
+    return all / CALLS;
 }
 
 TEST(FairShares, OneUserKeepsNobodyElseWaiting) {
@@ -47,11 +51,13 @@ TEST(FairShares, OneUserKeepsNobodyElseWaiting) {
         machine.boot("dbus.service");
         EXPECT_TRUE(machine.logs("Startup finished"));
         machine.inside([] {
-            // Else there are some messages for each call.
-            EXPECT_GE(cv_bus_set_property(connect_to_broker().get(), "org.freedesktop.corvane1",
-                                          "/org/freedesktop/LogControl1", "org.freedesktop.LogControl1",
-                                          "LogLevel", nullptr, "s", "info"),
-                      0);
+            // Else there are some messages for each call. The manager comes to the bus when it has started.
+            const OwnedBus bus = connect_to_broker();
+            int r = -1;
+            for (int i = 0; i < 500 && r < 0; i++, usleep(10000))
+                r = cv_bus_set_property(bus.get(), "org.freedesktop.corvane1", "/org/freedesktop/LogControl1",
+                                        "org.freedesktop.LogControl1", "LogLevel", nullptr, "s", "info");
+            EXPECT_GE(r, 0);
             if (fork() == 0) {
                 become(65534);
                 knock_without_end();
@@ -68,9 +74,9 @@ TEST(FairShares, OneUserKeepsNobodyElseWaiting) {
                                                  nullptr, nullptr, ""),
                               0);
                 };
-                EXPECT_LT(average_of(ask), USEC_PER_SEC);
+                EXPECT_LT(average_of(ask), 1);
             });
-            EXPECT_LT(average_of([] { call_manager("GetDefaultTarget", ""); }), 300 * USEC_PER_MSEC);
+            EXPECT_LT(average_of([] { call_manager("GetDefaultTarget", ""); }), 0.3);
 #ifndef __SANITIZE_ADDRESS__ // which needs much itself
             const std::string status = text_of_file("/proc/1/status");
             EXPECT_LT(std::stoul(status.substr(status.find("VmHWM:") + 6)), 100000u);
