@@ -54,9 +54,10 @@ static int watch_for_hang_up(Service *s, ServiceFDStore *entry) {
     return 0;
 }
 
-static int find_in_store(const Service *s, int fd) {
+static int find_in_store(const Service *s, int fd, const struct stat &status) {
     for (const ServiceFDStore *entry : each_in_list<&ServiceFDStore::fd_store>(s->fd_store))
-        if (TRY(same_fd(entry->fd, fd)) > 0)
+        if (entry->inode == status.st_ino && entry->device == status.st_dev &&
+            TRY(same_fd(entry->fd, fd)) > 0)
             return 1;
     return 0;
 }
@@ -70,7 +71,7 @@ int service_add_fd_store(Service *s, int fd, const char *name, bool poll) {
                    minor(status.st_dev), static_cast<uint64_t>(status.st_ino));
     if (s->n_fd_store >= s->n_fd_store_max)
         return log_unit_debug_errno(u, synthetic_errno(EXFULL), "Hit fd store limit.");
-    if (TRY(find_in_store(s, fd)) > 0) {
+    if (TRY(find_in_store(s, fd, status)) > 0) {
         log_unit_debug(u, "Suppressing duplicate fd %i in fd store.", fd);
         return 0;
     }
@@ -78,6 +79,8 @@ int service_add_fd_store(Service *s, int fd, const char *name, bool poll) {
     if (!entry)
         return -ENOMEM;
     entry->fd = fd;
+    entry->device = status.st_dev;
+    entry->inode = status.st_ino;
     give_up.dismiss();
     entry->fdpoll = poll;
     entry->fdname = TRY_NEW(strdup(name ?: "stored"));

@@ -94,6 +94,8 @@ enum ServiceTimeoutFailureMode : int {
 struct ServiceFDStore {
     Service *service; // NULL until it is linked
     int fd;
+    dev_t device;
+    ino_t inode;
     char *fdname;
     cv_event_source *event_source;
     bool fdpoll;
