@@ -192,12 +192,13 @@ static int message_need(const void *begin, size_t size, size_t *ret) {
         *ret = sizeof(BusHeader) + 8;
         return 0;
     }
-    const auto *header = static_cast<const BusHeader *>(begin);
-    if (!IN_SET(header->endian, BUS_LITTLE_ENDIAN, BUS_BIG_ENDIAN))
+    BusHeader header; // messages follow each other without a gap
+    memcpy(&header, begin, sizeof header);
+    if (!IN_SET(header.endian, BUS_LITTLE_ENDIAN, BUS_BIG_ENDIAN))
         return -EBADMSG;
-    const bool swapped = header->endian == BUS_BIG_ENDIAN;
-    const uint64_t fields = swapped ? bswap_32(header->fields_size) : header->fields_size;
-    const uint64_t body = swapped ? bswap_32(header->body_size) : header->body_size;
+    const bool swapped = header.endian == BUS_BIG_ENDIAN;
+    const uint64_t fields = swapped ? bswap_32(header.fields_size) : header.fields_size;
+    const uint64_t body = swapped ? bswap_32(header.body_size) : header.body_size;
     const uint64_t whole = sizeof(BusHeader) + align8(fields) + body;
     if (whole >= BUS_MESSAGE_SIZE_MAX)
         return -ENOBUFS;
