@@ -196,7 +196,8 @@ static void stays_free_under(int n_processes, void (*knock)()) {
             for (int i = 0; i < n_processes; i++)
                 if (users.push_back(fork()); users.back() == 0) {
                     const rlimit processes = {500, 500}; // as for everybody who logs in
-                    if (setrlimit(RLIMIT_NPROC, &processes) < 0 || setgid(65534) < 0 || setuid(65534) < 0)
+                    if (setpriority(PRIO_PROCESS, 0, 0) < 0 || setrlimit(RLIMIT_NPROC, &processes) < 0 ||
+                        setgid(65534) < 0 || setuid(65534) < 0)
                         _exit(1);
                     prctl(PR_SET_PDEATHSIG, SIGKILL);
                     for (;;)
