@@ -5,6 +5,7 @@
 #include "basic/collections/hash-containers.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
+#include "basic/process/errands.h"
 #include "basic/process/process-facts.h"
 #include "basic/process/process-reference.h"
 #include "basic/system/system-facts.h"
@@ -74,19 +75,32 @@ static bool is_spared(const PidRef &process, bool warn_about_root_fs) {
 // Signalling
 
 // 1 when the process got the signal.
-static int signal_process(const PidRef &process, int signal, bool send_sighup) {
+static int signal_process(const PidRef &process, int signal) {
     if (signal == SIGKILL)
         log_notice("Sending SIGKILL to PID %i (%s).", process.pid, or_none(name_of(process.pid).get()));
     const int r = pidref_kill(&process, signal);
     if (r < 0 && r != -ESRCH)
         log_warning_errno(r, "Could not kill %i, ignoring: %m", process.pid);
-    // Shells ignore SIGTERM, but not that their terminal goes away.
-    if (send_sighup && get_ctty_devnr(process.pid, nullptr) >= 0)
-        (void) pidref_kill(&process, SIGHUP);
     return r >= 0;
 }
 
-static int signal_all(int signal, bool send_sighup, Set *signalled) {
+// Shells ignore SIGTERM, but not that their terminal goes away. The kernel tells nobody the terminal of a
+// process that is just executing a program, which may take as long as its owner likes.
+static void hang_up_terminals(const Set *processes) {
+    for (const void *process : values<void>(processes)) {
+        const pid_t pid = pointer_number<pid_t>(process);
+        run_errand(
+            [](const void *data) {
+                const pid_t pid = *static_cast<const pid_t *>(data);
+                if (get_ctty_devnr(pid, nullptr) >= 0)
+                    (void) kill(pid, SIGHUP);
+            },
+            &pid, sizeof pid);
+    }
+    end_errands();
+}
+
+static int signal_all(int signal, Set *signalled) {
     OwnedDirectory processes;
     int r = proc_dir_open(Out(processes));
     if (r < 0)
@@ -99,10 +113,10 @@ static int signal_all(int signal, bool send_sighup, Set *signalled) {
             return log_warning_errno(r, "Failed to enumerate /proc: %m");
         if (r == 0)
             return n_signalled;
-        if (is_spared(process, warn_about_root_fs) || !signal_process(process, signal, send_sighup))
+        if (is_spared(process, warn_about_root_fs) || !signal_process(process, signal))
             continue;
         n_signalled++;
-        if (signalled && set_put(signalled, number_pointer(process.pid)) < 0)
+        if (set_put(signalled, number_pointer(process.pid)) < 0)
             log_oom_full(LOG_WARNING);
     }
 }
@@ -177,7 +191,7 @@ static void signal_everybody(int signal, const char *name) {
 }
 
 int broadcast_signal(int signal, bool wait_for_exit, bool send_sighup, usec_t timeout) {
-    OwnedSet signalled(wait_for_exit ? set_new(nullptr) : nullptr);
+    const OwnedSet signalled(set_new(nullptr));
     sigset_t child_signal, old_mask;
     sigemptyset(&child_signal);
     sigaddset(&child_signal, SIGCHLD);
@@ -185,9 +199,11 @@ int broadcast_signal(int signal, bool wait_for_exit, bool send_sighup, usec_t ti
 
     // While nobody runs, nobody can fork out of the way.
     signal_everybody(SIGSTOP, "SIGSTOP");
-    int r = signal_all(signal, send_sighup, signalled.get());
+    int r = signal_all(signal, signalled.get());
+    if (send_sighup)
+        hang_up_terminals(signalled.get());
     signal_everybody(SIGCONT, "SIGCONT");
-    if (r > 0 && signalled)
+    if (r > 0 && wait_for_exit)
         r = wait_for_exits(signalled.get(), child_signal, timeout);
 
     check(sigprocmask(SIG_SETMASK, &old_mask, nullptr) == 0);

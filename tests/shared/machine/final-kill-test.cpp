@@ -4,6 +4,8 @@
 #include "tests/support/captured-output.h"
 #include "tests/support/own-groups.h"
 #include "tests/support/pseudo-terminal.h"
+#include "tests/support/scratch-folder.h"
+#include "tests/support/silent-file.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -102,18 +104,38 @@ TEST(FinalKill, WaitsForTheStubborn) {
     });
 }
 
+pid_t start_on_terminal(const PseudoTerminal &terminal) {
+    const pid_t stubborn = start_in_group("/stubborn", [&] {
+        signal(SIGTERM, SIG_IGN);
+        if (setsid() > 0 && ioctl(terminal.terminal(), TIOCSCTTY, 0) == 0)
+            raise(SIGSTOP);
+        for (;;)
+            pause();
+    });
+    wait_until_stopped(stubborn);
+    return stubborn;
+}
+
 TEST(FinalKill, HangsUpTerminals) {
     run_in_own_groups([] {
         const PseudoTerminal terminal;
-        const pid_t stubborn = start_in_group("/stubborn", [&] {
-            signal(SIGTERM, SIG_IGN);
-            if (setsid() > 0 && ioctl(terminal.terminal(), TIOCSCTTY, 0) == 0)
-                raise(SIGSTOP);
-            for (;;)
-                pause();
-        });
-        wait_until_stopped(stubborn);
+        start_on_terminal(terminal);
         EXPECT_EQ(broadcast_signal(SIGTERM, true, false, SHORT), 1);
+        EXPECT_EQ(broadcast_signal(SIGTERM, true, true, LONG), 0);
+    });
+}
+
+// The kernel keeps facts of a process back while it executes a program. Closing its files is a part of that.
+TEST(FinalKill, WaitsForNobodyWhoExecutesForEver) {
+    run_in_own_groups([] {
+        const ScratchFolder folder;
+        const SilentFile silent(folder.path("silent"));
+        if (!silent.fd)
+            GTEST_SKIP() << "no program can serve a file system here";
+        const PseudoTerminal terminal;
+        start_in_group("/executing", [] { execl("/bin/sleep", "sleep", "60", nullptr); });
+        start_on_terminal(terminal);
+        usleep(100'000); // the first one is at closing the file
         EXPECT_EQ(broadcast_signal(SIGTERM, true, true, LONG), 0);
     });
 }
