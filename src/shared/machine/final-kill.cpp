@@ -97,7 +97,6 @@ static void hang_up_terminals(const Set *processes) {
             },
             &pid, sizeof pid);
     }
-    end_errands();
 }
 
 static int signal_all(int signal, Set *signalled) {
@@ -205,6 +204,8 @@ int broadcast_signal(int signal, bool wait_for_exit, bool send_sighup, usec_t ti
     signal_everybody(SIGCONT, "SIGCONT");
     if (r > 0 && wait_for_exit)
         r = wait_for_exits(signalled.get(), child_signal, timeout);
+    if (send_sighup)
+        end_errands();
 
     check(sigprocmask(SIG_SETMASK, &old_mask, nullptr) == 0);
     return r;

@@ -116,11 +116,14 @@ pid_t start_on_terminal(const PseudoTerminal &terminal) {
     return stubborn;
 }
 
-TEST(FinalKill, HangsUpTerminals) {
+TEST(FinalKill, HangsUpTerminalsAmongManyProcesses) {
     run_in_own_groups([] {
-        const PseudoTerminal terminal;
+        const PseudoTerminal terminal, other_terminal;
         start_on_terminal(terminal);
         EXPECT_EQ(broadcast_signal(SIGTERM, true, false, SHORT), 1);
+        for (int i = 0; i < 500; i++)
+            start_in_group("/others");
+        start_on_terminal(other_terminal);
         EXPECT_EQ(broadcast_signal(SIGTERM, true, true, LONG), 0);
     });
 }
@@ -144,7 +147,7 @@ TEST(FinalKill, OrJustCounts) {
     run_in_own_groups([] {
         const pid_t stubborn = start_stubborn(), ordinary = start_program("/a", "sleep");
         wait_until_stopped(stubborn);
-        EXPECT_EQ(broadcast_signal(SIGTERM, false, true, LONG), 2);
+        EXPECT_EQ(broadcast_signal(SIGTERM, false, false, LONG), 2);
         EXPECT_EQ(signal_that_ended(ordinary), SIGTERM);
         EXPECT_EQ(signal_that_ended(stubborn, false), -1);
         EXPECT_EQ(broadcast_signal(SIGKILL, false, false, 0), 1);
