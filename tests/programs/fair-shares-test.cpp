@@ -2,10 +2,12 @@
 #include "tests/programs/manager-calls.h"
 #include "tests/support/fair-time.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/lingering-connection.h"
 #include "tests/support/private-bus.h"
 #include "tests/support/scratch-folder.h"
 
 #include <sys/prctl.h>
+#include <sys/resource.h>
 
 static void become(uid_t uid) {
     ASSERT_EQ(setresgid(uid, uid, uid), 0);
@@ -29,6 +31,11 @@ static void knock_without_end() {
             (void) cv_bus_call_method(bus.get(), "org.freedesktop.DBus", "/org/freedesktop/DBus",
                                       "org.freedesktop.DBus", "GetId", nullptr, nullptr, "");
     }
+}
+
+static int ask_on(cv_bus *bus) {
+    return cv_bus_call_method(bus, "org.freedesktop.corvane1", "/org/freedesktop/corvane1",
+                              "org.freedesktop.corvane1.Manager", "GetDefaultTarget", nullptr, nullptr, "");
 }
 
 // Several calls, as the machine may have other things to do during one.
@@ -67,20 +74,58 @@ TEST(FairShares, OneUserKeepsNobodyElseWaiting) {
             run_in_child([] {
                 become(1);
                 const OwnedBus bus = connect_to_broker();
-                const auto ask = [&] {
-                    EXPECT_GE(cv_bus_call_method(bus.get(), "org.freedesktop.corvane1",
-                                                 "/org/freedesktop/corvane1",
-                                                 "org.freedesktop.corvane1.Manager", "GetDefaultTarget",
-                                                 nullptr, nullptr, ""),
-                              0);
-                };
-                EXPECT_LT(average_of(ask), 1);
+                EXPECT_LT(average_of([&] { EXPECT_GE(ask_on(bus.get()), 0); }), 1);
             });
             EXPECT_LT(average_of([] { call_manager("GetDefaultTarget", ""); }), 0.3);
 #ifndef __SANITIZE_ADDRESS__ // which needs much itself
             const std::string status = text_of_file("/proc/1/status");
             EXPECT_LT(std::stoul(status.substr(status.find("VmHWM:") + 6)), 100000u);
 #endif
+        });
+    });
+}
+
+// The broker keeps only a few descriptors for the manager, and refuses all calls to it while those wait.
+static void send_descriptors_without_end() {
+    const OwnedBus bus = connect_to_broker();
+    const LingeringConnection connection;
+    for (;;) {
+        OwnedMessage call;
+        (void) cv_bus_message_new_method_call(bus.get(), Out(call), "org.freedesktop.corvane1",
+                                              "/org/freedesktop/corvane1", "org.freedesktop.corvane1.Manager",
+                                              "GetUnitByPIDFD");
+        for (int i = 0; i < 12; i++)
+            (void) cv_bus_message_append(call.get(), "h", connection.fd.get());
+        (void) cv_bus_send(bus.get(), call.get(), nullptr);
+        while (cv_bus_process(bus.get(), nullptr) > 0)
+            ;
+    }
+}
+
+TEST(FairShares, DescriptorsOfOneUserTakeNobodysPlace) {
+    if (!PrivateBus().runs())
+        GTEST_SKIP() << "no message broker is installed";
+    (void) setpriority(PRIO_PROCESS, 0, -15); // other tests don't count
+    in_small_machine([](SmallMachine &machine) {
+        add_broker(machine);
+        machine.boot("dbus.service");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([] {
+            const OwnedBus bus = connect_to_broker();
+            for (int i = 0; i < 500 && ask_on(bus.get()) < 0; i++)
+                usleep(10000);
+            for (int i = 0; i < 4; i++)
+                if (fork() == 0) {
+                    prctl(PR_SET_PDEATHSIG, SIGKILL);
+                    (void) setpriority(PRIO_PROCESS, 0, 0);
+                    become(65534);
+                    send_descriptors_without_end();
+                }
+            usleep(200000);
+            int answered = 0;
+            for (int i = 0; i < 50; i++, usleep(20000))
+                answered += ask_on(bus.get()) >= 0;
+            EXPECT_GT(answered, 25);
         });
     });
 }

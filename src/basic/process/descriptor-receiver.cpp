@@ -8,7 +8,7 @@
 #include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
 #include "basic/process/errands.h"
-#include "basic/time/time-units.h"
+#include "basic/time/time-values.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 
@@ -22,9 +22,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-static constexpr usec_t PATIENCE = 250 * USEC_PER_MSEC;
+static constexpr usec_t PATIENCE = 250 * USEC_PER_MSEC, PATIENCE_FOR_BYTES = 2 * USEC_PER_SEC;
 static constexpr size_t OPEN_MAX = 4096;
 static constexpr unsigned CLOSERS_MAX = 32;
+static constexpr int BYTES_ONLY = TAKE_DESCRIPTORS + 1; // asked of the helper like a DescriptorUse
 
 // ---- In the helper ----
 
@@ -77,6 +78,21 @@ static void drop_message(int socket) {
     without_lingering([](int from) { (void) recv(from, nullptr, 0, MSG_DONTWAIT); }, socket);
 }
 
+static void hand_on_bytes(int socket, int caller) {
+    static char data[BYTES_AT_ONCE];
+    static size_t n;
+    n = 0;
+    without_lingering(
+        [](int from) {
+            const usec_t end = now(CLOCK_MONOTONIC) + 5 * USEC_PER_MSEC;
+            for (ssize_t more; n < sizeof data && now(CLOCK_MONOTONIC) < end &&
+                               (more = recv(from, data + n, sizeof data - n, MSG_DONTWAIT)) > 0;)
+                n += static_cast<size_t>(more);
+        },
+        socket);
+    (void) send(caller, data, n, MSG_NOSIGNAL);
+}
+
 static void take_off(int socket, bool hand_on, int caller) {
     static int fds[SCM_RIGHTS_MAX];
     int harmless[SCM_RIGHTS_MAX], n_harmless = 0, n_others = 0;
@@ -99,10 +115,12 @@ static void take_off(int socket, bool hand_on, int caller) {
     const rlimit limit = {OPEN_MAX, OPEN_MAX};
     (void) setrlimit(RLIMIT_NOFILE, &limit);
     int socket;
-    DescriptorUse use;
+    int use;
     iovec request = {&use, sizeof use};
     while (receive_one_fd_iov(caller, &request, 1, 0, &socket) > 0) {
-        if (use != DROP_DESCRIPTORS)
+        if (use == BYTES_ONLY)
+            hand_on_bytes(socket, caller);
+        else if (use != DROP_DESCRIPTORS)
             take_off(socket, use == TAKE_DESCRIPTORS, caller);
         else {
             drop_message(socket);
@@ -133,12 +151,34 @@ static int start_helper() {
     return 0;
 }
 
+static bool ask_helper(int socket, int use) {
+    const iovec request = {&use, sizeof use};
+    return (is_running_child(helper) || start_helper() >= 0) &&
+           send_one_fd_iov_sa(channel, socket, &request, 1, nullptr, 0, 0) >= 0;
+}
+
+static void end_helper() {
+    log_debug("The process that receives descriptors is held up, ending it.");
+    (void) kill(helper, SIGKILL);
+    helper = 0;
+}
+
+ssize_t receive_bytes_only(int socket, char *data) {
+    if (!ask_helper(socket, BYTES_ONLY))
+        return 0;
+    const ssize_t n = fd_wait_for_event(channel, POLLIN, PATIENCE_FOR_BYTES) > 0
+                          ? recv(channel, data, BYTES_AT_ONCE, 0)
+                          : 0;
+    if (n > 0)
+        return n;
+    end_helper();
+    return -ECONNRESET;
+}
+
 int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n) {
     *ret = nullptr;
     *ret_n = 0;
-    const iovec request = {&use, sizeof use};
-    if ((!is_running_child(helper) && start_helper() < 0) ||
-        send_one_fd_iov_sa(channel, socket, &request, 1, nullptr, 0, 0) < 0) {
+    if (!ask_helper(socket, use)) {
         int fds[SCM_RIGHTS_MAX];
         const size_t n = take_message(socket, fds);
         asynchronous_close_many(fds, n);
@@ -149,8 +189,6 @@ int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n)
     if (fd_wait_for_event(channel, POLLIN, PATIENCE) > 0 &&
         receive_many_fds_iov(channel, &answer, 1, ret, ret_n, 0) == sizeof n)
         return static_cast<int>(n);
-    log_debug("The process that receives descriptors is held up, ending it.");
-    (void) kill(helper, SIGKILL);
-    helper = 0;
+    end_helper();
     return -ETIMEDOUT;
 }

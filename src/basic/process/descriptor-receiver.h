@@ -6,9 +6,12 @@
 #include "fundamental/api.h"
 
 #include <stddef.h>
+#include <sys/types.h>
 
 // Dropping any number costs next to nothing.
 enum DescriptorUse { DROP_DESCRIPTORS, COUNT_DESCRIPTORS, TAKE_DESCRIPTORS };
+
+constexpr size_t BYTES_AT_ONCE = 32 * 1024;
 
 CV_API_BEGIN
 // Takes off the next message, which the caller has looked at with MSG_PEEK, and returns how many descriptors
@@ -16,4 +19,7 @@ CV_API_BEGIN
 // that a program of somebody's serves. On a stream only descriptors are taken off, and the bytes are still to
 // be read.
 int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n);
+// Reads many messages from a stream at once, up to BYTES_AT_ONCE, and drops all their descriptors. 0 when no
+// helper can be had, -ECONNRESET when some bytes may be lost.
+ssize_t receive_bytes_only(int socket, char *data);
 CV_API_END

@@ -44,6 +44,7 @@ int cv_bus_new(cv_bus **ret) {
     bus->n_groups = SIZE_MAX;
     bus->runtime_scope = _RUNTIME_SCOPE_INVALID;
     bus->ucred = {0, UID_INVALID, GID_INVALID};
+    bus->with_descriptors = {.interval = USEC_PER_SEC, .burst = 500, .num = 0, .begin = 0};
     // A message that is written in part can then always be queued.
     if (bus->wqueue.make_room() < 0) {
         free(bus);

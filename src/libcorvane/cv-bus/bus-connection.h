@@ -7,6 +7,7 @@
 #include "basic/net/socket-address.h"
 #include "basic/system/system-facts.h"
 #include "basic/text/string-vector.h"
+#include "basic/time/rate-limit.h"
 #include "basic/time/time-values.h"
 #include "basic/users/user-identity.h"
 #include "libcorvane/cv-bus/bus-match.h"
@@ -112,6 +113,7 @@ struct cv_bus {
     size_t rbuffer_size;
     char *ahead_buffer; // with takes_turns: small messages that are read at once
     std::span<const char> ahead;
+    RateLimit with_descriptors; // messages whose descriptors are taken
     int *fds;
     size_t n_fds;
     BusQueue rqueue, wqueue;

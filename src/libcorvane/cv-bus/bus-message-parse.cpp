@@ -234,7 +234,8 @@ int bus_message_from_malloc(cv_bus *bus, void *buffer, size_t length, int *fds, 
 
     uint32_t announced_fds = 0;
     TRY(read_fields(m.get(), &announced_fds));
-    if (announced_fds != n_fds || !has_required_fields(m.get()))
+    m->lacks_fds = bus->takes_turns && n_fds == 0 && announced_fds > 0; // dropped in a flood
+    if ((announced_fds != n_fds && !m->lacks_fds) || !has_required_fields(m.get()))
         return -EBADMSG;
     // Only the library itself speaks as the local peer.
     if (streq(m->path, BUS_LOCAL_PATH) || streq(m->interface, BUS_LOCAL_NAME) ||

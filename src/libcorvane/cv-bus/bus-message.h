@@ -97,7 +97,8 @@ struct cv_bus_message {
     bool allow_fds : 1;
     bool free_header : 1;
     bool free_fds : 1;
-    bool poisoned : 1; // memory was short: it can only be freed
+    bool lacks_fds : 1; // they were dropped
+    bool poisoned : 1;  // memory was short: it can only be freed
     bool sensitive : 1;
 
     BusHeader *header;

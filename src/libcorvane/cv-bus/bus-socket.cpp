@@ -11,7 +11,6 @@
 
 constexpr size_t SOCKET_BUFFER_SIZE = 8 * 1024 * 1024;
 constexpr size_t VECTORS_MAX = 1024; // the kernel takes no more in one call
-constexpr size_t AHEAD_MAX = 32 * 1024;
 
 int bus_socket_setup(cv_bus *bus) {
     (void) fd_set_rcvbuf(bus->input_fd, SOCKET_BUFFER_SIZE, true);
@@ -264,11 +263,12 @@ static size_t start_of_last_message(const char *data, size_t size) {
 // Where many users call, the broker has to get rid of small messages as fast as they come. So one call to the
 // kernel takes many of them, up to one with descriptors: the last that the kernel shows. That is read by
 // itself, when a helper has taken the descriptors. Files that never close would keep every program from
-// starting, and mustn't get into process 1's table.
+// starting, and mustn't get into process 1's table. The broker lets only a few descriptors wait, and refuses
+// everybody's calls meanwhile: those of a flood are dropped.
 static int read_ahead(cv_bus *bus) {
     if (!bus->ahead_buffer)
-        bus->ahead_buffer = TRY_NEW(allocate<char>(AHEAD_MAX));
-    iovec vector{bus->ahead_buffer, AHEAD_MAX};
+        bus->ahead_buffer = TRY_NEW(allocate<char>(BYTES_AT_ONCE));
+    iovec vector{bus->ahead_buffer, BYTES_AT_ONCE};
     msghdr message{};
     message.msg_iov = &vector;
     message.msg_iovlen = 1;
@@ -278,6 +278,12 @@ static int read_ahead(cv_bus *bus) {
     size_t size = static_cast<size_t>(seen);
     if (message.msg_flags & MSG_CTRUNC) {
         size = start_of_last_message(bus->ahead_buffer, size);
+        if (size == 0 && !ratelimit_below(&bus->with_descriptors)) {
+            const ssize_t n = TRY(receive_bytes_only(bus->input_fd, bus->ahead_buffer));
+            bus->ahead = {bus->ahead_buffer, static_cast<size_t>(n)};
+            if (n > 0)
+                return 0;
+        }
         if (size == 0) {
             OwnedBlock<int> fds;
             size_t n;

@@ -304,6 +304,8 @@ void bus_queue_received(cv_bus *bus, cv_bus_message *m) {
     if (!bus->takes_turns || !m->sender || *m->sender != ':' ||
         IN_SET(m->header->type, CV_BUS_MESSAGE_METHOD_RETURN, CV_BUS_MESSAGE_METHOD_ERROR))
         return bus->rqueue.append(bus_message_ref_queued(m, bus));
+    if (m->lacks_fds)
+        return refuse(bus, m);
     auto *sender = hashmap_get<BusSender>(bus->senders, m->sender);
     if (!sender && ask_for_sender(bus, m->sender, &sender) < 0)
         return refuse(bus, m);
