@@ -17,7 +17,8 @@ static size_t count(const StartedCommand &c) { return c.params.n_socket_fds + c.
 static int open_or_connect(const OpenFile &file) {
     struct stat status;
     OwnedFd place;
-    TRY(chase(file.path, nullptr, CHASE_AMONG_OTHERS | CHASE_LOG_WARNINGS, nullptr, Out(place)));
+    const ChaseFlags use = CHASE_TO_READ | flag_if(!(file.flags & OPENFILE_READ_ONLY), CHASE_TO_WRITE);
+    TRY(chase(file.path, nullptr, use, nullptr, Out(place)));
     if (fstat(place.get(), &status) < 0)
         return -errno;
     if (!S_ISSOCK(status.st_mode)) {

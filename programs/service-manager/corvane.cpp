@@ -329,6 +329,8 @@ int main(int argc, char *argv[]) {
     Options options;
     OwnedString path;
     const bool is_first = getpid() == 1;
+    if (is_first)
+        become_service_manager();
     log_set_target(is_first ? LOG_TARGET_JOURNAL_OR_KMSG : LOG_TARGET_AUTO);
     log_set_prohibit_ipc(is_first); // the log service is one of our units
     if (!is_first)

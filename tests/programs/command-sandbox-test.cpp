@@ -93,6 +93,7 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
         for (const char *closed : {"roots", "program"})
             chmod(machine.folder.path(closed).c_str(), 0700);
         chmod(machine.folder.path("roots/word").c_str(), 0644);
+        chmod(machine.folder.path("given").c_str(), 0600);
         machine.unit("heir.service",
                      "[Unit]\nAfter=planter.service\nBefore=roots-folder.service\n"
                      "[Service]\nType=oneshot\nUser=bin\nStateDirectory=q/b\nExecStart=/bin/true\n");
@@ -110,7 +111,8 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
         expect_to_see(
             machine,
             {{"planter", "User=daemon\nStateDirectory=q\n",
-              "cd $STATE_DIRECTORY; ln -s /srv/roots b; ln -s /srv/given in; ln -s /srv/made out", "0\n"},
+              "cd $STATE_DIRECTORY; ln -s /srv/roots b; ln -s /srv/given in; ln -s /srv/roots/made out",
+              "0\n"},
              {"neighbour", "User=bin\nStateDirectory=q/c\n", "touch $STATE_DIRECTORY/a && echo ran",
               "ran\n0\n"},
              {"neighbour-again", "User=bin\nStateDirectory=q/c\n", "rm $STATE_DIRECTORY/a && echo ran",
@@ -119,7 +121,7 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
              {"reader", "User=daemon\nStandardInput=file:/srv/given\n", "cat; echo new >&0",
               HasSubstr("old\n")},
              {"planted-file", "User=daemon\nOpenFile=/var/lib/q/in\n", "cat <&3", "202\n"},
-             {"unchanged", "", "cat /srv/given; test ! -e /srv/made", "old\n0\n"},
+             {"unchanged", "", "cat /srv/given; test ! -e /srv/roots/made", "old\n0\n"},
              {"closed-program", "User=daemon\nExecStart=\nExecStart=/srv/program\n", "", "203\n"},
              {"closed-folder", "User=daemon\nWorkingDirectory=/srv/roots\n", "pwd", "200\n"},
              {"open-by-right",

@@ -49,6 +49,7 @@ TEST(PlacesOfOthers, HoldNobodyUpAndLeadNowhere) {
     };
     in_small_machine([&](SmallMachine &machine) {
         machine.folder.file("roots/key", "KEY=roots\n");
+        EXPECT_EQ(chmod(machine.folder.path("roots/key").c_str(), 0600), 0);
         machine.folder.folder("his/mute");
         EXPECT_EQ(chown(machine.folder.path("his").c_str(), HE, HE), 0);
         machine.unit("roots.socket",
@@ -67,7 +68,8 @@ TEST(PlacesOfOthers, HoldNobodyUpAndLeadNowhere) {
                     usleep(50000); // it runs
                     call_manager("GetDefaultTarget", "");
                 };
-                EXPECT_LT(seconds_of(start, 1), 1) << unit.name; // a question to a mute server takes longer
+                // The first question to a mute server takes a second, the next none.
+                EXPECT_LT(seconds_of(start, 1), &unit == units ? 2 : 1) << unit.name;
             }
             EXPECT_TRUE(stat("/srv/roots/control", &after) == 0 && before.st_ino == after.st_ino);
             EXPECT_LT(access("/srv/read", F_OK), 0);
@@ -75,5 +77,46 @@ TEST(PlacesOfOthers, HoldNobodyUpAndLeadNowhere) {
         });
         EXPECT_EQ(machine.text("roots/key"), "KEY=roots\n");
         EXPECT_TRUE(machine.logs("Failed to load environment files: /srv/his/key"));
+    });
+}
+
+// As deployed applications have them: his link leads to releases of root's.
+TEST(PlacesOfOthers, OrdinaryLinksLeadOn) {
+    static constexpr struct {
+        const char *name, *settings, *command;
+    } services[] = {
+        {"condition", "[Unit]\nConditionFileNotEmpty=/srv/his/now/key\n[Service]\n", "true"},
+        {"variables", "[Service]\nEnvironmentFile=/srv/his/now/key\n", "test $$KEY = open"},
+        {"credential", "[Service]\nLoadCredential=k:/srv/his/now\n",
+         "test -s ${CREDENTIALS_DIRECTORY}/k_key"},
+        {"input", "[Service]\nStandardInput=file:/srv/his/now/key\n", "grep open"},
+        {"bound", "[Service]\nBindPaths=/srv/his/now:/mnt\n", "test -s /mnt/key"},
+        {"open", "[Service]\nProtectSystem=strict\nReadWritePaths=/srv/his/now /srv/done\n",
+         "touch /srv/his/now/new"},
+        {"watched", "[Service]\n", "true"},
+        {"forking", "[Service]\nType=forking\nPIDFile=/srv/his/now/pid\n",
+         "(sleep 1000 & echo $$! > /srv/his/now/pid)"},
+    };
+    in_small_machine([&](SmallMachine &machine) {
+        machine.folder.file("releases/key", "KEY=open\n");
+        machine.folder.folder("his");
+        machine.folder.folder("done");
+        machine.folder.link("his/now", "../releases");
+        EXPECT_EQ(lchown(machine.folder.path("his/now").c_str(), HE, HE), 0);
+        machine.unit("watched.path", "[Path]\nPathExists=/srv/his/now/key\n");
+        std::string all = "watched.path";
+        for (const auto &[name, settings, command] : services) {
+            machine.unit(std::string(name) + ".service", std::string(settings) + "ExecStart=/bin/sh -c '" +
+                                                             command + " && touch /srv/done/" + name + "'\n");
+            if (!strstr(name, "watched"))
+                all += std::string(" ") + name + ".service";
+        }
+        machine.boot(all);
+        EXPECT_TRUE(machine.logs("forking.service: Changed start -> running"));
+        for (const auto &service : services) {
+            for (int i = 0; i < 300 && !machine.folder.has("done/" + std::string(service.name)); i++)
+                usleep(10000);
+            EXPECT_TRUE(machine.folder.has("done/" + std::string(service.name))) << service.name;
+        }
     });
 }

@@ -14,21 +14,27 @@
 #include "basic/process/process-identity.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
+#include "basic/users/passwd-files.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
 
+#include <algorithm>
 #include <limits.h>
 #include <linux/magic.h>
+#include <pwd.h>
 #include <stdio.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 namespace {
 
 constexpr int LINKS_MAX = 31;
 
+constexpr ChaseFlags CHASE_TO_USE = CHASE_TO_READ | CHASE_TO_WRITE,
+                     CHASE_FOR_UNITS = CHASE_TO_LOOK | CHASE_TO_USE;
 // Any of these needs a look at each object on the way.
 constexpr ChaseFlags CHASE_CHECKS =
-    CHASE_REFUSE_AUTOFS | CHASE_SAFE_OWNERSHIP | CHASE_REFUSE_SYMLINKS | CHASE_AMONG_OTHERS;
+    CHASE_REFUSE_AUTOFS | CHASE_SAFE_OWNERSHIP | CHASE_REFUSE_SYMLINKS | CHASE_FOR_UNITS;
 
 OwnedString path_or_unknown(int fd) {
     OwnedString path;
@@ -80,15 +86,16 @@ private:
     int go_up();
     int leave_result();
     int go_into(const char *name);
-    int follow(const Place &link);
-    int note_leader(const Place &link);
+    int follow(Place &link);
+    int is_our_link(Place &link) const;
     int name_missing(const char *name, Place *ret_made);
     int check_transition(const Place &from, const Place &to);
     bool is_led() const { return static_cast<bool>(leader.fd); }
-    int check_way(const Place &folder);
-    bool is_leaders() const;
-    int check_end_of_leading();
-    int go_back_towards(OwnedString &target);
+    void be_led_by(Place &link);
+    void come_home(const Place &folder);
+    bool is_leaders(const Place &place) const;
+    int check_leader_may(mode_t how, const Place &place) const;
+    int check_use() const;
     int waits_for_mount(const Place &child) const;
     int append(const char *name) { return path_extend(InOut(done), name) ? 0 : -ENOMEM; }
     int append_slash() {
@@ -109,9 +116,11 @@ private:
     struct stat start_status;
     int links_left = LINKS_MAX;
     bool keep_slash = false, exists = false, stopped = false;
-    // Somebody else's link that "rest" comes from, but for so many characters at its end.
+    // The last link of somebody else, which "rest" comes from but for so many characters at its end, and
+    // whose rights count from there on.
     Place leader;
     size_t own_rest = 0;
+    uid_t guest = UID_INVALID;
 };
 
 int Walk::begin(bool at_host_root) {
@@ -139,15 +148,12 @@ int Walk::is_root(const Place &place) const {
 int Walk::run() {
     for (;;) {
         const char *component;
-        if (is_led() && strlen(rest) <= own_rest) {
-            TRY(check_end_of_leading());
-            leader.fd.reset();
-        }
         const int length = TRY(path_find_first_component(&rest, true, &component));
         if (length == 0) {
             exists = true;
             if (flags & CHASE_PARENT)
                 TRY(leave_result());
+            TRY(check_use());
             return keep_slash ? append_slash() : 0;
         }
         char name[NAME_MAX + 1];
@@ -169,34 +175,51 @@ int Walk::run() {
 int Walk::check_transition(const Place &from, const Place &to) {
     if ((flags & CHASE_SAFE_OWNERSHIP) && unsafe_transition(&from.status, &to.status))
         return log_unsafe_transition(from.fd.get(), to.fd.get(), asked, flags);
-    uid_t mounter;
-    if (!(flags & CHASE_AMONG_OTHERS) || from.status.st_dev == to.status.st_dev ||
-        TRY(file_system_is_served(to.status.st_dev, &mounter)) == 0)
+    if (!(flags & CHASE_FOR_UNITS) || !is_service_manager() || from.status.st_dev == to.status.st_dev)
         return 0;
-    if (!is_ours(mounter))
-        return log_unsafe_transition(from.fd.get(), to.fd.get(), asked, flags);
-    return getpid_cached() == 1 ? file_system_answers(to.status.st_dev, to.fd.get()) : 0;
+    const int r = enter_in_time(to.status.st_dev, to.fd.get());
+    if (r == -EHOSTDOWN && flags & CHASE_TO_USE)
+        log_warning(
+            "Not using %s, as the file system there could hold up everything: it doesn't answer, or a "
+            "user's program serves it.",
+            asked);
+    return r;
 }
 
-// Nobody gets to a place through root that he couldn't get to himself.
-int Walk::check_way(const Place &folder) {
-    return !is_led() || !S_ISDIR(folder.status.st_mode) || (folder.status.st_mode & S_IXOTH) ||
-                   folder.status.st_uid == leader.status.st_uid
-               ? 0
-               : log_unsafe_transition(leader.fd.get(), folder.fd.get(), asked, flags);
-}
-
-// That must lie where files are kept: what the kernel shows as a file, without room for any, does more for
-// root than for him, and the links of his processes lead anywhere.
-bool Walk::is_leaders() const {
+// What the kernel shows as a file, without room for any, does more for root than for others.
+static bool is_kept(const Place &place) {
     struct statfs room;
-    return here.status.st_uid == leader.status.st_uid && fstatfs(here.fd.get(), &room) >= 0 &&
-           room.f_blocks > 0;
+    return fstatfs(place.fd.get(), &room) >= 0 && room.f_blocks > 0;
 }
 
-// Somebody else's link leads to what is his.
-int Walk::check_end_of_leading() {
-    return is_leaders() ? 0 : log_unsafe_transition(leader.fd.get(), here.fd.get(), asked, flags);
+bool Walk::is_leaders(const Place &place) const { return place.status.st_uid == guest && is_kept(place); }
+
+// Takes the bits for others. Sockets, too, do more for root than for him, and where all may make files he may
+// not replace those of others.
+int Walk::check_leader_may(mode_t how, const Place &place) const {
+    const mode_t mode = place.status.st_mode;
+    if (!is_led() || !(flags & CHASE_TO_USE) || is_leaders(place))
+        return 0;
+    const auto group_may = [&] {
+        return (mode >> 3 & how) == how &&
+               getxattr(ProcFdPath(place.fd.get()), "system.posix_acl_access", nullptr, 0) < 0 &&
+               is_group_member_in_files(guest, place.status.st_gid);
+    };
+    if (!S_ISSOCK(mode) && !(how & S_IWOTH && mode & S_ISVTX) && (how == S_IXOTH || is_kept(place)) &&
+        ((mode & how) == how || group_may()))
+        return 0;
+    const OwnedString link = path_or_unknown(leader.fd.get()), target = path_or_unknown(place.fd.get());
+    const struct passwd *owner = user_in_files(leader.status.st_uid);
+    log_warning("Not following %s to %s: user %u (%s) made that link, who may not %s it himself.",
+                or_none(link.get()), or_none(target.get()), leader.status.st_uid,
+                owner ? owner->pw_name : "unknown", how & S_IWOTH ? "change" : "use");
+    return -ENOLINK;
+}
+
+// What was found, or the folder for what is to be made or removed.
+int Walk::check_use() const {
+    const mode_t to_look = S_ISDIR(here.status.st_mode) ? S_IXOTH : flags & CHASE_TO_READ ? S_IROTH : 0;
+    return check_leader_may(to_look | (flags & CHASE_TO_WRITE ? S_IWOTH : 0), here);
 }
 
 // A walk that ends with ".." or a link to "." stands in the result, and the caller wants what holds it.
@@ -237,6 +260,7 @@ int Walk::go_up() {
     if (flags & CHASE_STEP)
         return STEP_DONE;
     TRY(check_transition(here, parent));
+    TRY(check_leader_may(S_IXOTH, parent));
     here = static_cast<Place &&>(parent);
     return ON;
 }
@@ -244,8 +268,8 @@ int Walk::go_up() {
 // An automount point that somebody has to ask for as a directory. Process 1 couldn't wait for what comes
 // then.
 int Walk::waits_for_mount(const Place &child) const {
-    return (flags & CHASE_AMONG_OTHERS) && !is_led() && getpid_cached() != 1 &&
-                   S_ISDIR(child.status.st_mode) && child.status.st_dev != here.status.st_dev
+    return flags & CHASE_FOR_UNITS && !is_service_manager() && S_ISDIR(child.status.st_mode) &&
+                   child.status.st_dev != here.status.st_dev
                ? is_fs_type_at(child.fd.get(), nullptr, AUTOFS_SUPER_MAGIC)
                : 0;
 }
@@ -254,24 +278,28 @@ int Walk::go_into(const char *name) {
     Place child;
     int r = child.open(here.fd.get(), name, O_NOFOLLOW);
     if (r == -ENOENT && !child.fd) {
+        come_home(here);
         r = name_missing(name, &child);
         if (r == END)
             return END;
     }
     TRY(r);
 
-    TRY(check_transition(here, child));
-    TRY(check_way(child));
+    TRY(check_transition(here, child)); // before anything asks its file system
     if (TRY(waits_for_mount(child))) {
         TRY(child.open(here.fd.get(), name, O_NOFOLLOW | O_DIRECTORY));
         TRY(check_transition(here, child));
     }
+    const bool is_folder = S_ISDIR(child.status.st_mode);
+    come_home(is_folder ? child : here);
+    if (is_folder)
+        TRY(check_leader_may(S_IXOTH, child));
     if ((flags & CHASE_REFUSE_AUTOFS) && TRY(is_fs_type_at(child.fd.get(), nullptr, AUTOFS_SUPER_MAGIC)))
         return refuse_autofs(child.fd.get(), asked, flags);
 
     if (S_ISLNK(child.status.st_mode) && !((flags & CHASE_NOFOLLOW_FINAL) && at_last())) {
         // What the links of processes lead to has no path here.
-        if (!(flags & CHASE_AMONG_OTHERS) || is_led() ||
+        if (!(flags & CHASE_FOR_UNITS) || is_led() ||
             TRY(is_fs_type_at(child.fd.get(), nullptr, PROC_SUPER_MAGIC)) == 0)
             return follow(child);
         TRY(child.open(here.fd.get(), name, 0));
@@ -279,8 +307,7 @@ int Walk::go_into(const char *name) {
 
     TRY(append(name));
     if (at_last() && (flags & CHASE_PARENT)) {
-        if (is_led())
-            TRY(check_end_of_leading());
+        TRY(check_use());
         exists = true;
         return END;
     }
@@ -290,10 +317,10 @@ int Walk::go_into(const char *name) {
 
 // ON when a directory was made in its place, END when the walk ends before it.
 int Walk::name_missing(const char *name, Place *ret_made) {
-    if (is_led())
-        TRY(check_end_of_leading());
     if (!at_last() && !path_is_safe(rest))
         return -ENOENT;
+    if (flags & (CHASE_MKDIR_0755 | CHASE_PARENT | CHASE_NONEXISTENT))
+        TRY(check_use());
     if (!at_last() && (flags & CHASE_MKDIR_0755)) {
         ret_made->fd.reset(
             TRY(xopenat(here.fd.get(), name, O_DIRECTORY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC,
@@ -312,8 +339,17 @@ int Walk::name_missing(const char *name, Place *ret_made) {
     return -ENOENT;
 }
 
-int Walk::follow(const Place &link) {
-    if (flags & CHASE_REFUSE_SYMLINKS)
+// Who serves a file system says whose all in there is, so it counts as his.
+int Walk::is_our_link(Place &link) const {
+    uid_t mounter;
+    if (TRY(file_system_is_served(link.status.st_dev, &mounter)) > 0 && mounter != 0)
+        link.status.st_uid = mounter;
+    return is_ours(link.status.st_uid);
+}
+
+int Walk::follow(Place &link) {
+    const bool is_others = flags & CHASE_FOR_UNITS && !TRY(is_our_link(link));
+    if (flags & CHASE_REFUSE_SYMLINKS && (is_others || !(flags & CHASE_FOR_UNITS)))
         return refuse_link(link.fd.get(), flags);
     if (links_left-- == 0)
         return -ELOOP;
@@ -323,10 +359,6 @@ int Walk::follow(const Place &link) {
     if (is_empty(target.get()))
         return -EINVAL;
 
-    if (flags & CHASE_AMONG_OTHERS)
-        TRY(note_leader(link));
-    if (is_led() && path_is_absolute(target.get()))
-        TRY(go_back_towards(target));
     if (path_is_absolute(target.get())) {
         Place root;
         TRY(root.open(in_root() ? start_fd : AT_FDCWD, in_root() ? "." : "/", O_DIRECTORY));
@@ -336,39 +368,24 @@ int Walk::follow(const Place &link) {
         if (!in_root())
             TRY(append("/"));
     }
+    if (is_others)
+        be_led_by(link);
     buffer = TRY_NEW(path_join(target.get(), rest));
     rest = buffer.get();
     return flags & CHASE_STEP ? STEP_DONE : ON;
 }
 
-int Walk::note_leader(const Place &link) {
-    if (is_ours(link.status.st_uid)) {
-        // In his own folder, root's link leads on by itself. Elsewhere he could choose among all of them.
-        if (is_led() && strlen(rest) <= own_rest && is_leaders())
-            leader.fd.reset();
-        return 0;
-    }
-    if (flags & CHASE_OUR_LINKS)
-        return log_unsafe_transition(here.fd.get(), link.fd.get(), asked, flags);
-    if (is_led())
-        return link.status.st_uid == leader.status.st_uid
-                   ? 0
-                   : log_unsafe_transition(leader.fd.get(), link.fd.get(), asked, flags);
-    leader.fd.reset(fcntl(link.fd.get(), F_DUPFD_CLOEXEC, 3));
-    leader.status = link.status;
-    own_rest = strlen(rest);
-    return leader.fd ? 0 : -errno;
+// Where two of them lead, nobody's rights count but those of all.
+void Walk::be_led_by(Place &link) {
+    guest = is_led() && guest != link.status.st_uid ? UID_INVALID : link.status.st_uid;
+    own_rest = is_led() ? std::min(own_rest, strlen(rest)) : strlen(rest);
+    leader = static_cast<Place &&>(link);
 }
 
-// From the root the way may be closed to everybody but a group, and he is inside already.
-int Walk::go_back_towards(OwnedString &target) {
-    if (!done || !path_is_absolute(done.get()))
-        return 0;
-    const char *inside;
-    while (!(inside = path_startswith(target.get(), done.get())))
-        TRY(go_up());
-    target = TRY_NEW(path_join(".", inside));
-    return 0;
+// From his own folder on he could have arranged the same without a link.
+void Walk::come_home(const Place &folder) {
+    if (is_led() && strlen(rest) <= own_rest && is_leaders(folder))
+        leader.fd.reset();
 }
 
 int Walk::result_path(char **ret) {
@@ -415,6 +432,9 @@ int log_unsafe_transition(int from_fd, int to_fd, const char *path, ChaseFlags f
     return -ENOLINK;
 }
 
+// Only process 1 has to look otherwise than the kernel does.
+static ChaseFlags needed(ChaseFlags flags) { return is_service_manager() ? flags : flags & ~CHASE_TO_LOOK; }
+
 int chaseat(int dir_fd, const char *path, ChaseFlags flags, char **ret_path, int *ret_fd) {
     check(!(flags & CHASE_PREFIX_ROOT));
     check(!(flags & CHASE_EXTRACT_FILENAME) || !(flags & (CHASE_STEP | CHASE_TRAIL_SLASH)));
@@ -433,7 +453,7 @@ int chaseat(int dir_fd, const char *path, ChaseFlags flags, char **ret_path, int
     // It would take an absolute path from the host's root.
     constexpr ChaseFlags needs_walk = CHASE_CHECKS | CHASE_NONEXISTENT | CHASE_STEP |
                                       CHASE_AT_RESOLVE_IN_ROOT | CHASE_PARENT | CHASE_MKDIR_0755;
-    if (!(flags & needs_walk) && (at_host_root || !path_is_absolute(path))) {
+    if (!(needed(flags) & needs_walk) && (at_host_root || !path_is_absolute(path))) {
         OwnedFd fd(
             openat(dir_fd, path, O_PATH | O_CLOEXEC | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0)));
         // The walk takes a slash behind the name of a file, the kernel doesn't.
@@ -585,7 +605,7 @@ struct Start {
     // Whether the kernel's own call does the same as a lookup would.
     bool plain_call_does(ChaseFlags flags, char **ret_path) const {
         return empty_or_root(root) && dir_fd == AT_FDCWD && !ret_path &&
-               !(flags & (CHASE_CHECKS | CHASE_PARENT | CHASE_MKDIR_0755));
+               !(needed(flags) & (CHASE_CHECKS | CHASE_PARENT | CHASE_MKDIR_0755));
     }
 };
 
@@ -754,8 +774,11 @@ int chase_and_unlinkat(int dir_fd, const char *path, ChaseFlags flags, int unlin
 }
 
 int open_among_others(const char *path, int open_flags, mode_t mode) {
+    const int access = open_flags & O_ACCMODE;
     const ChaseFlags flags =
-        CHASE_AMONG_OTHERS | CHASE_LOG_WARNINGS | flag_if(open_flags & O_DIRECTORY, CHASE_OUR_LINKS);
+        CHASE_LOG_WARNINGS | (open_flags & O_DIRECTORY ? CHASE_TO_WRITE | CHASE_REFUSE_SYMLINKS
+                                                       : flag_if(access != O_WRONLY, CHASE_TO_READ) |
+                                                             flag_if(access != O_RDONLY, CHASE_TO_WRITE));
     OwnedFd found;
     OwnedString name;
     const int r = chase(path, nullptr, flags, nullptr, Out(found));
@@ -767,7 +790,7 @@ int open_among_others(const char *path, int open_flags, mode_t mode) {
 }
 
 int open_parent_among_others(const char *path, char **ret_name) {
-    return chase_and_open_parent(path, nullptr, CHASE_AMONG_OTHERS | CHASE_OUR_LINKS | CHASE_NOFOLLOW_FINAL,
+    return chase_and_open_parent(path, nullptr, CHASE_TO_WRITE | CHASE_REFUSE_SYMLINKS | CHASE_NOFOLLOW_FINAL,
                                  ret_name);
 }
 

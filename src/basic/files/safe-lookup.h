@@ -20,15 +20,17 @@ enum ChaseFlags : unsigned {
     CHASE_NOFOLLOW_FINAL = 1u << 6,     // the result may be a link
     CHASE_LOG_WARNINGS = 1u << 7,       // say why a path is refused
     CHASE_AT_RESOLVE_IN_ROOT = 1u << 8, // the directory descriptor is the root
-    CHASE_REFUSE_SYMLINKS = 1u << 9,    // -EREMCHG for any link that would be followed
+    CHASE_REFUSE_SYMLINKS = 1u << 9,    // -EREMCHG for any link that would be followed; for units: of others
     CHASE_PARENT = 1u << 10,            // the descriptor is the directory that holds the result
     CHASE_MKDIR_0755 = 1u << 11,        // make missing directories on the way
     CHASE_EXTRACT_FILENAME = 1u << 12,  // the path is the last name only
-    // For paths of settings in places where others may write: a link that somebody else made leads only to
-    // what is his, by a way that is open to him, and a file system that he mounted isn't entered. Otherwise
-    // -ENOLINK. Process 1 doesn't wait for root's file systems either: -EHOSTDOWN when one doesn't answer.
-    CHASE_AMONG_OTHERS = 1u << 13,
-    CHASE_OUR_LINKS = 1u << 14, // and links of others aren't followed at all
+    // For paths of units' settings, by what is done with the result. Process 1 waits for no file system for
+    // long, nor at all for those of ordinary users: -EHOSTDOWN. Nobody else looks otherwise than the kernel.
+    // Who reads or writes follows somebody else's link only to what that user may read or change himself, and
+    // to all in his own folders: otherwise -ENOLINK, and a warning that names the link.
+    CHASE_TO_LOOK = 1u << 13,
+    CHASE_TO_READ = 1u << 14,
+    CHASE_TO_WRITE = 1u << 15,
 };
 CV_FLAGS(ChaseFlags);
 
@@ -61,9 +63,9 @@ int chase_and_unlinkat(int dir_fd, const char *path, ChaseFlags flags, int unlin
 int chase_and_open_parent(const char *path, const char *root, ChaseFlags flags, char **ret_filename);
 int chase_and_open_parent_at(int dir_fd, const char *path, ChaseFlags flags, char **ret_filename);
 
-// For paths of a unit's settings, with CHASE_AMONG_OTHERS: open(), and the directory that holds what is to be
-// moved or removed. As not all in somebody's folder has to be his, links of others lead to nothing that is
-// meant with all that lies in it.
+// For paths of units' settings: open(), and the directory that holds what is to be moved or removed. As not
+// all in somebody's folder has to be his, links of others lead to nothing that is meant with all that lies in
+// it.
 int open_among_others(const char *path, int open_flags, mode_t mode);
 int open_parent_among_others(const char *path, char **ret_name);
 CV_API_END

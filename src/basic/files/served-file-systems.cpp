@@ -4,19 +4,21 @@
 #include "basic/files/proc-descriptor.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/process/child-process.h"
+#include "basic/process/descriptor-sweep.h"
+#include "basic/process/process-identity.h"
 #include "basic/process/process-reference.h"
 #include "basic/time/time-values.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
 
 #include <algorithm>
-#include <linux/close_range.h>
 #include <poll.h>
 #include <sched.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/sysmacros.h>
 #include <sys/vfs.h>
 #include <unistd.h>
@@ -33,12 +35,12 @@ int file_system_is_served(dev_t device, uid_t *ret_mounter) {
     static constexpr char devices[] = "/sys/class/bdi";
     char path[sizeof devices + 16];
     snprintf(path, sizeof path, "%s/0:%u", devices, minor(device));
-    if (major(device) != 0 || (access(path, F_OK) < 0 && access(devices, F_OK) >= 0))
+    const bool is_listed = major(device) == 0 && access(path, F_OK) >= 0;
+    if (major(device) != 0 || (!is_listed && access(devices, F_OK) >= 0))
         return 0;
 
     OwnedString table;
     TRY(read_full_file("/proc/self/mountinfo", Out(table), nullptr));
-    *ret_mounter = UID_NOBODY; // of a mount that only others see
     for (char *line = table.get(), *next; line; line = next) {
         next = strchr(line, '\n');
         if (next)
@@ -46,10 +48,11 @@ int file_system_is_served(dev_t device, uid_t *ret_mounter) {
         unsigned above, below;
         if (sscanf(line, "%*u %*u %u:%u", &above, &below) == 2 && makedev(above, below) == device) {
             *ret_mounter = mounter_of(line);
-            break;
+            return 1;
         }
     }
-    return 1;
+    *ret_mounter = UID_NOBODY; // of a mount that only others see; or, without /sys, of files in layers
+    return is_listed;
 }
 
 // ---- Asking ----
@@ -60,39 +63,74 @@ struct Question {
     PidRef asker; // nothing ends it before the answer
     usec_t answered;
 };
+
+struct Look {
+    int (*look)(const void *what);
+    const void *what;
+    int fd;
+    int *result = nullptr;
+};
 } // namespace
 static constinit Question questions[16] = {};
 static constexpr usec_t PATIENCE = USEC_PER_SEC, GOOD_FOR = USEC_PER_SEC;
+static thread_local dev_t left_alone; // by the last look
 
 // It may stay for ever, and must keep nothing open as long.
-static int ask(void *path) {
-    struct statfs status;
-    if (close_range(0, ~0u, CLOSE_RANGE_UNSHARE) >= 0)
-        (void) statfs(static_cast<const char *>(path), &status);
+static int look_for_caller(void *data) {
+    const Look *own = static_cast<Look *>(data);
+    reset_cached_pid();
+    if (unshare(CLONE_FILES) >= 0 && close_all_fds_without_malloc(&own->fd, own->fd >= 0) >= 0)
+        *own->result = own->look(own->what);
     return 0;
 }
 
-static bool has_ended(const Question &question, usec_t patience) {
-    return question.asker.fd < 0 || fd_wait_for_event(question.asker.fd, POLLIN, patience) != 0;
+static bool has_ended(const Question &question) {
+    return question.asker.fd < 0 || fd_wait_for_event(question.asker.fd, POLLIN, 0) != 0;
 }
 
-int file_system_answers(dev_t device, int fd) {
+static int ask(dev_t device, Look look) {
     Question *question = std::ranges::find(questions, device, &Question::device);
     if (question == std::end(questions))
-        question = std::ranges::find_if(questions, [](const Question &q) { return has_ended(q, 0); });
-    if (question == std::end(questions) || !has_ended(*question, 0))
+        question = std::ranges::find_if(questions, has_ended);
+    if (question == std::end(questions) || !has_ended(*question))
         return -EHOSTDOWN;
-    if (question->device == device && now(CLOCK_MONOTONIC) < question->answered + GOOD_FOR)
-        return 0;
-
-    OwnedString path;
-    TRY(fd_get_path(fd, Out(path)));
+    void *const shared =
+        mmap(nullptr, sizeof *look.result, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED)
+        return -errno;
+    const OnExit release([=] { munmap(shared, sizeof *look.result); });
+    look.result = static_cast<int *>(shared);
+    *look.result = -EHOSTDOWN;
     pidref_done(&question->asker);
     question->device = device;
-    const pid_t asker = TRY(clone_with_nested_stack(ask, CLONE_FILES | SIGCHLD, path.get()));
+    const pid_t asker = TRY(clone_with_nested_stack(look_for_caller, CLONE_FILES | SIGCHLD, &look));
     TRY(pidref_set_pid(&question->asker, asker));
-    if (!has_ended(*question, PATIENCE))
-        return -EHOSTDOWN;
-    question->answered = now(CLOCK_MONOTONIC);
-    return 0;
+    if (fd_wait_for_event(question->asker.fd, POLLIN, PATIENCE) > 0)
+        question->answered = now(CLOCK_MONOTONIC);
+    return *look.result;
+}
+
+int enter_in_time(dev_t device, int fd) {
+    uid_t mounter;
+    if (TRY(file_system_is_served(device, &mounter)) == 0)
+        return 0;
+    const Question *last = std::ranges::find(questions, device, &Question::device);
+    if (mounter == 0 && last != std::end(questions) && now(CLOCK_MONOTONIC) < last->answered + GOOD_FOR)
+        return 0;
+    const auto has_room = [](const void *place) {
+        struct statfs status;
+        return statfs(static_cast<const char *>(place), &status) < 0 ? -errno : 0;
+    };
+    OwnedString path;
+    TRY(fd_get_path(fd, Out(path)));
+    if (mounter == 0 && ask(device, {has_room, path.get(), -EBADF}) != -EHOSTDOWN)
+        return 0;
+    left_alone = device;
+    return -EHOSTDOWN;
+}
+
+int ask_in_time(int (*look)(const void *what), const void *what, int fd) {
+    left_alone = 0;
+    const int r = look(what);
+    return r > 0 || !left_alone ? r : ask(left_alone, {look, what, fd});
 }

@@ -1,14 +1,22 @@
 #pragma once
 // File systems that a program or another machine serves. They take any time to answer, and ordinary users can
-// mount some of them. The questions here are answered without waiting for them.
+// mount some of them. Everybody else waits, but process 1 has to do its work meanwhile.
 #include "fundamental/api.h"
 
+#include <errno.h>
 #include <sys/types.h>
 
 CV_API_BEGIN
-// 1: such a file system, and who mounted it; 0: an ordinary one.
+// 1: such a file system, and who mounted it; 0: an ordinary one. Nobody is asked.
 int file_system_is_served(dev_t device, uid_t *ret_mounter);
-// For process 1, which nothing may hold up: waits for a second at most, and not at all for a file system that
-// hasn't answered since it was last asked. 0, or -EHOSTDOWN.
-int file_system_answers(dev_t device, int fd);
+// Whether process 1 may go there itself: 0, or -EHOSTDOWN for a file system of root's that doesn't answer,
+// and for all of others, who could answer one question and not the next.
+int enter_in_time(dev_t device, int fd);
+int ask_in_time(int (*look)(const void *what), const void *what, int fd);
 CV_API_END
+
+// What the function returns. Where process 1 may not go, a process of its own looks for a second at most:
+// -EHOSTDOWN. It has no descriptor but the given one.
+template <typename Look> int look_in_time(const Look &look, int fd = -EBADF) {
+    return ask_in_time([](const void *own) { return (*static_cast<const Look *>(own))(); }, &look, fd);
+}

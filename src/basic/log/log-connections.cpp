@@ -88,15 +88,15 @@ int log_open_kmsg() {
 int log_open_console() {
     // Somebody may stop a terminal, which must not stop process 1: it has an opening of its own that loses
     // lines.
-    const bool is_first = getpid_cached() == 1, reopens = log_state.always_reopen_console;
-    if (!reopens && !(is_first && isatty(STDERR_FILENO))) {
+    const bool is_manager = is_service_manager(), reopens = log_state.always_reopen_console;
+    if (!reopens && !(is_manager && isatty(STDERR_FILENO))) {
         log_state.console.replace(STDERR_FILENO);
         return 0;
     }
     if (log_state.console > STDERR_FILENO)
         return 0;
     const int fd = open_terminal(reopens ? "/dev/console" : "/proc/self/fd/2",
-                                 O_WRONLY | O_NOCTTY | O_CLOEXEC | (is_first ? O_NONBLOCK : 0));
+                                 O_WRONLY | O_NOCTTY | O_CLOEXEC | (is_manager ? O_NONBLOCK : 0));
     if (fd < 0 && reopens)
         return fd;
     log_state.console.replace(fd < 0 ? STDERR_FILENO : fd_move_above_stdio(fd));
@@ -108,15 +108,15 @@ int log_open_console() {
 int log_send(int fd, const msghdr *message) {
     static thread_local RateLimit waiting{
         .interval = USEC_PER_SEC, .burst = 50 * USEC_PER_MSEC, .num = 0, .begin = 0}; // counts microseconds
-    const bool is_first = getpid_cached() == 1;
-    const int flags = MSG_NOSIGNAL | (is_first && !ratelimit_below(&waiting) ? MSG_DONTWAIT : 0);
-    const usec_t begin = is_first ? now(CLOCK_MONOTONIC) : 0;
+    const bool is_manager = is_service_manager();
+    const int flags = MSG_NOSIGNAL | (is_manager && !ratelimit_below(&waiting) ? MSG_DONTWAIT : 0);
+    const usec_t begin = is_manager ? now(CLOCK_MONOTONIC) : 0;
     ssize_t n;
     do
         n = sendmsg(fd, message, flags);
     while (n < 0 && errno == EINTR);
     const int r = n < 0 ? -errno : static_cast<int>(n);
-    if (is_first)
+    if (is_manager)
         waiting.num += static_cast<unsigned>(now(CLOCK_MONOTONIC) - begin);
     return r;
 }

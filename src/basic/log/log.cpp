@@ -111,7 +111,7 @@ static bool write_or_lose(const LogMessage &message) {
             log_state.syslog.lose();
     }
     connection_failed = written < 0;
-    const bool is_late = written == -EAGAIN && getpid_cached() == 1;
+    const bool is_late = written == -EAGAIN && is_service_manager();
 
     if (written <= 0 && target_uses_kmsg(target)) {
         if (written < 0 && log_open_kmsg() >= 0)

@@ -46,6 +46,10 @@ bool is_main_thread(void) {
     return main_thread > 0;
 }
 
+static pid_t service_manager;
+void become_service_manager(void) { service_manager = getpid_cached(); }
+bool is_service_manager(void) { return service_manager == getpid_cached(); }
+
 int is_reaper_process(void) {
     if (getpid_cached() == 1)
         return 1;

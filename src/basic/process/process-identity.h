@@ -11,6 +11,11 @@ pid_t getpid_cached(void);
 void reset_cached_pid(void);
 bool is_main_thread(void);
 
+// Whether this is the machine's service manager, which nothing may hold up. Containers run any program as
+// process 1.
+bool is_service_manager(void);
+void become_service_manager(void);
+
 int is_reaper_process(void);
 int make_reaper_process(bool on);
 int must_be_root(void);

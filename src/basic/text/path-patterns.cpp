@@ -9,6 +9,7 @@
 #include "fundamental/result.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <string.h>
 #include <sys/stat.h>
 
@@ -25,7 +26,7 @@ int glob_non_glob_prefix(const char *pattern, char **ret) {
 }
 
 static int look_at(const char *path, ChaseFlags flags, struct stat *ret) {
-    const int r = chase_and_stat(path, nullptr, flags | CHASE_AMONG_OTHERS, nullptr, ret);
+    const int r = chase_and_statat(AT_FDCWD, path, flags | CHASE_TO_LOOK, nullptr, ret);
     errno = -r;
     return r < 0 ? -1 : 0;
 }
@@ -41,7 +42,7 @@ int safe_glob(const char *pattern, int flags, glob_t *result) {
     if (!result->gl_opendir)
         result->gl_opendir = [](const char *path) -> void * {
             DIR *directory;
-            const int r = chase_and_opendir(path, nullptr, CHASE_AMONG_OTHERS, nullptr, &directory);
+            const int r = chase_and_opendirat(AT_FDCWD, path, CHASE_TO_LOOK, nullptr, &directory);
             errno = -r;
             return r < 0 ? nullptr : directory;
         };

@@ -3,8 +3,10 @@
 #include "basic/files/file-locks.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
+#include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/unicode-text.h"
 #include "fundamental/memory-blocks.h"
@@ -44,6 +46,24 @@ int fgetpwent_sane(FILE *stream, struct passwd **ret) { return get_entry<fgetpwe
 int fgetspent_sane(FILE *stream, struct spwd **ret) { return get_entry<fgetspent>(stream, ret); }
 int fgetgrent_sane(FILE *stream, struct group **ret) { return get_entry<fgetgrent>(stream, ret); }
 int fgetsgent_sane(FILE *stream, struct sgrp **ret) { return get_entry<fgetsgent>(stream, ret); }
+
+const struct passwd *user_in_files(uid_t uid) {
+    const OwnedStream users(fopen("/etc/passwd", "re"));
+    struct passwd *user = nullptr;
+    while (users && fgetpwent_sane(users.get(), &user) > 0 && user->pw_uid != uid)
+        ;
+    return user;
+}
+
+bool is_group_member_in_files(uid_t uid, gid_t gid) {
+    const struct passwd *user = user_in_files(uid);
+    const OwnedStream groups(fopen("/etc/group", "re"));
+    struct group *group;
+    bool is_member = user && user->pw_gid == gid;
+    while (user && !is_member && groups && fgetgrent_sane(groups.get(), &group) > 0)
+        is_member = group->gr_gid == gid && strv_contains(group->gr_mem, user->pw_name);
+    return is_member;
+}
 
 int take_etc_passwd_lock(const char *root) {
     const OwnedString path = path_join(root, "/etc/.pwd.lock");

@@ -3,6 +3,7 @@
 #include "fundamental/api.h"
 
 #include <stdio.h>
+#include <sys/types.h>
 
 struct passwd;
 struct spwd;
@@ -20,6 +21,11 @@ int fgetpwent_sane(FILE *stream, struct passwd **ret);
 int fgetspent_sane(FILE *stream, struct spwd **ret);
 int fgetgrent_sane(FILE *stream, struct group **ret);
 int fgetsgent_sane(FILE *stream, struct sgrp **ret);
+
+// From the files alone, as other sources may wait for the caller: the entry, valid until the next one is
+// read, or null; and whether somebody belongs to a group.
+const struct passwd *user_in_files(uid_t uid);
+bool is_group_member_in_files(uid_t uid, gid_t gid);
 
 // The descriptor that holds the lock of the database below the root.
 int take_etc_passwd_lock(const char *root);

@@ -217,7 +217,7 @@ static int lookup_block_device(const char *path, dev_t *ret) {
     int r = device_path_parse_major_minor(path, &mode, &device);
     if (r == -ENODEV) { // not a name made of numbers
         struct stat st;
-        r = chase_and_stat(path, nullptr, CHASE_AMONG_OTHERS, nullptr, &st);
+        r = chase_and_stat(path, nullptr, CHASE_TO_LOOK, nullptr, &st);
         if (r < 0)
             return log_warning_errno(r, "Couldn't stat device '%s': %m", path);
         mode = st.st_mode;

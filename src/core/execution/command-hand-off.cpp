@@ -58,7 +58,7 @@ static int merge_file(const Unit *unit, const char *path, OwnedStrings &environm
     OwnedStream file;
     if (path_equal(path, "/dev/null"))
         return 0;
-    TRY(fopen_regular(path, nullptr, CHASE_AMONG_OTHERS | CHASE_LOG_WARNINGS, nullptr, Out(file)));
+    TRY(fopen_regular(path, nullptr, CHASE_TO_READ, nullptr, Out(file)));
     struct stat status;
     if (fstat(fileno(file.get()), &status) < 0)
         return -errno;
@@ -87,7 +87,7 @@ static int merge_files(const Unit *unit, const char *pattern, OwnedStrings &envi
         return forgive(-EINVAL);
     glob_t files = {};
     const OnExit release([&] { globfree(&files); });
-    const int r = safe_glob(pattern, 0, &files);
+    const int r = safe_glob(pattern, GLOB_NOMAGIC, &files); // a plain path tells by itself what is wrong
     if (r < 0)
         return forgive(r);
     for (size_t i = 0; i < files.gl_pathc; i++)

@@ -9,6 +9,7 @@
 #include "basic/files/temporary-names.h"
 #include "basic/files/tree-walk.h"
 #include "basic/io/descriptor.h"
+#include "basic/io/streams.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
@@ -191,11 +192,11 @@ private:
     int write(const char *id, const void *data, size_t size, bool encrypted);
     int exists(const char *id) const;
 
-    int read(int dir_fd, const char *path, const char *id, bool encrypted, Secret *ret) const;
+    int read(const char *path, const char *id, bool encrypted, Secret *ret) const;
     int read_from_stores(const char *name, bool encrypted, Secret *ret) const;
-    int load(const char *id, int dir_fd, const char *path, bool encrypted);
+    int load(const char *id, const char *path, bool encrypted, bool may_be_missing);
     int load_tree_or_file(const ExecLoadCredential &credential);
-    int load_entry(const char *path, int dir_fd, const char *name, bool encrypted);
+    int load_entry(const char *name, const char *path, bool encrypted);
     int import(const char *glob, Stores stores);
     int set(const ExecSetCredential &credential);
 };
@@ -268,17 +269,12 @@ static OwnedString name_of_client(const char *unit, const char *id) {
                       : OwnedString();
 }
 
-int CredentialWriter::read(int dir_fd, const char *path, const char *id, bool encrypted, Secret *ret) const {
+int CredentialWriter::read(const char *path, const char *id, bool encrypted, Secret *ret) const {
     const OwnedString client = id ? name_of_client(unit, id) : OwnedString();
     if (id && !client)
         return -ENOMEM;
     OwnedFd place;
-    if (dir_fd >= 0)
-        place.reset(openat(dir_fd, path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    else
-        TRY(chase(path, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(place)));
-    if (!place)
-        return -errno;
+    TRY(chase(path, nullptr, CHASE_TO_READ, nullptr, Out(place)));
     char *data;
     TRY(read_full_file_full(
         AT_FDCWD, ProcFdPath(place.get()), UINT64_MAX, encrypted ? ENCRYPTED_SIZE_MAX : PLAIN_SIZE_MAX,
@@ -296,7 +292,7 @@ int CredentialWriter::read_from_stores(const char *name, bool encrypted, Secret 
             TRY_NEW(credential_search_path(&params, sealed ? Stores::Encrypted : Stores::Trusted));
         for (const char *directory : each_string(directories)) {
             const OwnedString path = TRY_NEW(path_join(directory, name));
-            const int r = read(AT_FDCWD, path.get(), nullptr, encrypted, ret);
+            const int r = read(path.get(), nullptr, encrypted, ret);
             if (r != -ENOENT)
                 return r;
         }
@@ -304,17 +300,13 @@ int CredentialWriter::read_from_stores(const char *name, bool encrypted, Secret 
     return -ENOENT;
 }
 
-// From an entry of an open directory, an absolute path, or a name in the stores.
-int CredentialWriter::load(const char *id, int dir_fd, const char *path, bool encrypted) {
+// From an absolute path, or a name in the stores.
+int CredentialWriter::load(const char *id, const char *path, bool encrypted, bool may_be_missing) {
     Secret secret;
-    bool may_be_missing = true;
     int r = -ENOENT;
-    if (dir_fd >= 0)
-        r = filename_is_valid(path) ? read(dir_fd, path, id, encrypted, &secret) : -EINVAL;
-    else if (path_is_absolute(path)) {
-        r = path_is_valid(path) ? read(AT_FDCWD, path, id, encrypted, &secret) : -EINVAL;
-        may_be_missing = hashmap_contains(context.set_credentials, id);
-    } else if (credential_name_valid(path))
+    if (path_is_absolute(path))
+        r = path_is_valid(path) ? read(path, id, encrypted, &secret) : -EINVAL;
+    else if (credential_name_valid(path))
         r = read_from_stores(path, encrypted, &secret);
     if (r == -ENOENT && may_be_missing) {
         log_debug_errno(r, "Couldn't read inherited credential '%s', skipping: %m", path);
@@ -325,9 +317,9 @@ int CredentialWriter::load(const char *id, int dir_fd, const char *path, bool en
     return write(id, secret.data.get(), secret.size, encrypted);
 }
 
-// The path begins with the name of the source and goes on below its directory.
-int CredentialWriter::load_entry(const char *path, int dir_fd, const char *name, bool encrypted) {
-    const OwnedString id = TRY_NEW(strjoin(path));
+// The name begins with that of the source and goes on below its directory.
+int CredentialWriter::load_entry(const char *name, const char *path, bool encrypted) {
+    const OwnedString id = TRY_NEW(strjoin(name));
     std::replace(id.get(), id.get() + strlen(id.get()), '/', '_');
     if (!credential_name_valid(id.get()))
         return log_debug_errno(-EINVAL, "Credential would get ID %s, which is not valid, refusing", id.get());
@@ -335,31 +327,34 @@ int CredentialWriter::load_entry(const char *path, int dir_fd, const char *name,
         log_debug("Skipping credential with duplicated ID %s at %s", id.get(), path);
         return 0;
     }
-    return load(id.get(), dir_fd, name, encrypted);
+    return load(id.get(), path, encrypted, true);
 }
 
 int CredentialWriter::load_tree_or_file(const ExecLoadCredential &credential) {
-    if (!path_is_absolute(credential.path))
-        return load(credential.id, -EBADF, credential.path, credential.encrypted);
-    const OwnedFd tree(open_among_others(credential.path, O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
-    if (IN_SET(tree.get(), -ENOENT, -ENOTDIR))
-        return load(credential.id, -EBADF, credential.path, credential.encrypted);
-    if (!tree)
-        return log_debug_errno(tree.get(), "Failed to open '%s': %m", credential.path);
+    const bool is_path = path_is_absolute(credential.path);
+    OwnedDirectory tree;
+    const int r =
+        is_path ? chase_and_opendir(credential.path, nullptr, CHASE_TO_READ, nullptr, Out(tree)) : -ENOTDIR;
+    if (IN_SET(r, -ENOENT, -ENOTDIR))
+        return load(credential.id, credential.path, credential.encrypted,
+                    !is_path || hashmap_contains(context.set_credentials, credential.id));
+    if (r < 0)
+        return log_error_errno(r, "Failed to open '%s': %m", credential.path);
 
-    auto load_one = [&](const char *path, int dir_fd, const struct dirent64 *entry) {
-        return entry->d_type == DT_REG || entry->d_type == DT_SOCK
-                   ? load_entry(path, dir_fd, entry->d_name, credential.encrypted)
-                   : 0;
+    auto load_one = [&](const char *name, const struct dirent64 *entry) {
+        if (!IN_SET(entry->d_type, DT_REG, DT_SOCK))
+            return 0;
+        const OwnedString path = TRY_NEW(path_join(credential.path, name + strlen(credential.id)));
+        return load_entry(name, path.get(), credential.encrypted);
     };
     using LoadOne = decltype(load_one);
-    const RecurseDirFunc visit = [](RecurseDirEvent event, const char *path, int dir_fd, int,
+    const RecurseDirFunc visit = [](RecurseDirEvent event, const char *name, int, int,
                                     const struct dirent64 *entry, const struct statx *, void *userdata) {
-        return event == RECURSE_DIR_ENTRY ? (*static_cast<LoadOne *>(userdata))(path, dir_fd, entry)
+        return event == RECURSE_DIR_ENTRY ? (*static_cast<LoadOne *>(userdata))(name, entry)
                                           : RECURSE_DIR_CONTINUE;
     };
     constexpr unsigned any_depth = RECURSE_DIR_DEFAULT_DEPTH - 1;
-    return recurse_dir(tree.get(), credential.id, 0, any_depth,
+    return recurse_dir(dirfd(tree.get()), credential.id, 0, any_depth,
                        RECURSE_DIR_SORT | RECURSE_DIR_IGNORE_DOT | RECURSE_DIR_ENSURE_TYPE, visit, &load_one);
 }
 
@@ -378,7 +373,7 @@ int CredentialWriter::import(const char *glob, Stores stores) {
             const char *path = matches.gl_pathv[i];
             Secret secret;
             OwnedString id;
-            r = read(AT_FDCWD, path, nullptr, encrypted, &secret);
+            r = read(path, nullptr, encrypted, &secret);
             if (r < 0)
                 return log_debug_errno(r, "Failed to read credential '%s': %m", path);
             r = path_extract_filename(path, Out(id));

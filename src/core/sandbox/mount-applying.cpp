@@ -42,10 +42,11 @@ int follow_symlink(const char *root, MountEntry *m) {
     if (leads_over_no_link(path))
         return 1;
     OwnedString target;
-    // What only takes something away does no harm, wherever others make it lead.
-    int r = IN_SET(m->mode, MOUNT_INACCESSIBLE, MOUNT_READ_ONLY, MOUNT_NOEXEC)
+    // What is there already may have other rights, wherever others make it lead. Nothing is put in its place.
+    int r = IN_SET(m->mode, MOUNT_INACCESSIBLE, MOUNT_READ_ONLY, MOUNT_NOEXEC, MOUNT_READ_WRITE, MOUNT_EXEC,
+                   MOUNT_READ_WRITE_IMPLICIT)
                 ? 0
-                : chase(path, root, CHASE_NONEXISTENT | CHASE_AMONG_OTHERS, nullptr, nullptr);
+                : chase(path, root, CHASE_NONEXISTENT | CHASE_TO_WRITE, nullptr, nullptr);
     if (r >= 0)
         r = chase(path, root, CHASE_STEP | CHASE_NONEXISTENT, Out(target), nullptr);
     if (r < 0)
@@ -89,8 +90,8 @@ static int bind(const char *what, const MountEntry *m, unsigned long recursive, 
 static int bind_source(MountEntry *m) {
     const char *source = mount_entry_source(m);
     OwnedString target;
-    const int r = chase(source, nullptr, CHASE_TRAIL_SLASH | CHASE_AMONG_OTHERS, Out(target), nullptr);
-    if (r == -ENOENT && m->ignore) {
+    const int r = chase(source, nullptr, CHASE_TRAIL_SLASH | CHASE_TO_READ, Out(target), nullptr);
+    if (IN_SET(r, -ENOENT, -ENOLINK) && m->ignore) {
         log_debug("Path %s does not exist, ignoring.", source);
         return 0;
     }

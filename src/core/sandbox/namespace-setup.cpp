@@ -133,7 +133,7 @@ int setup_namespace(const NamespaceParameters *p, char **error_path) {
         TRY(attached_image_open(&image));
     OwnedString directory; // as the table of mounts names it, without links
     if (p->root_directory) {
-        const int r = chase(p->root_directory, nullptr, CHASE_AMONG_OTHERS, Out(directory), nullptr);
+        const int r = chase(p->root_directory, nullptr, CHASE_TO_READ, Out(directory), nullptr);
         if (r < 0)
             return log_debug_errno(r, "Failed to resolve root directory %s: %m", p->root_directory);
     }

@@ -343,7 +343,7 @@ static void enter_running(Automount *a) {
     }
     (void) mkdir_among_others(a->where, a->directory_mode);
     struct stat st;
-    const int r = chase_and_stat(a->where, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, &st);
+    const int r = chase_and_stat(a->where, nullptr, CHASE_TO_LOOK | CHASE_NOFOLLOW_FINAL, nullptr, &st);
     if (r < 0) {
         log_unit_warning_errno(u, r, "Failed to stat automount point: %m");
         return enter_dead(a, AUTOMOUNT_FAILURE_RESOURCES);
@@ -472,7 +472,7 @@ static int automount_start(Unit *u) {
     Automount *a = as<Automount>(u);
     check(IN_SET(a->state, AUTOMOUNT_DEAD, AUTOMOUNT_FAILED));
     OwnedFd place;
-    if (chase(a->where, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, Out(place)) >= 0 &&
+    if (chase(a->where, nullptr, CHASE_TO_LOOK | CHASE_NOFOLLOW_FINAL, nullptr, Out(place)) >= 0 &&
         fd_is_mount_point(place.get(), nullptr, 0) > 0)
         return log_unit_error_errno(u, EEXIST, "Path %s is already a mount point, refusing start.", a->where);
     TRY(unit_test_trigger_loaded(u));

@@ -183,7 +183,7 @@ static bool mounts_file(const Mount *m) {
     if (!mount_is_bind(&m->parameters_fragment))
         return false;
     OwnedFd source;
-    int directory = chase(m->parameters_fragment.what, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(source));
+    int directory = chase(m->parameters_fragment.what, nullptr, CHASE_TO_LOOK, nullptr, Out(source));
     if (directory >= 0)
         directory = is_dir_full(source.get(), nullptr, true);
     if (directory < 0 && directory != -ENOENT)

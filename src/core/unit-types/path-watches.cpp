@@ -6,6 +6,7 @@
 #include "basic/files/file-identity.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/safe-lookup.h"
+#include "basic/files/served-file-systems.h"
 #include "basic/files/watch-events.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
@@ -80,13 +81,17 @@ void path_free_specs(Path *p) {
 }
 
 // The name itself, which may be a link, and then what the link leads to. The result is the latter's watch.
+// The target stays empty on a user's disk, where process 1 may not go.
 static int watch_name_and_target(PathSpec *s, const char *name, uint32_t mask, OwnedFd &ret_target) {
     for (const ChaseFlags how : {CHASE_NOFOLLOW_FINAL, ChaseFlags{}}) {
         struct stat status;
-        TRY(chase(name, nullptr, how | CHASE_AMONG_OTHERS, nullptr, Out(ret_target)));
-        const int watch = TRY(inotify_add_watch_and_warn(s->inotify_fd, ProcFdPath(ret_target.get()), mask));
+        const auto add = [&] {
+            TRY(chase(name, nullptr, how | CHASE_TO_LOOK, nullptr, Out(ret_target)));
+            return inotify_add_watch_and_warn(s->inotify_fd, ProcFdPath(ret_target.get()), mask);
+        };
+        const int watch = TRY(look_in_time(add, s->inotify_fd));
         TRY_NEW(greedy_append(s->watches, s->n_watches, watch));
-        if (fd_stat_cached(ret_target.get(), &status) < 0 || !S_ISLNK(status.st_mode))
+        if (!ret_target || fd_stat_cached(ret_target.get(), &status) < 0 || !S_ISLNK(status.st_mode))
             return watch;
     }
     return -ELOOP;
@@ -104,7 +109,7 @@ static int watch_components(PathSpec *s) {
         const OwnedString prefix(TRY_NEW(strndup(s->path, end)));
         const int watch =
             watch_name_and_target(s, prefix.get(), whole ? masks[s->type] : GONE | ARRIVED, here);
-        if (IN_SET(watch, -ENOENT, -EACCES, -ENOLINK, -EHOSTDOWN))
+        if (IN_SET(watch, -ENOENT, -EACCES, -EHOSTDOWN))
             return above ? 0
                          : log_error_errno(watch, "Failed to add watch on any of the components of %s: %m",
                                            s->path);
@@ -115,7 +120,8 @@ static int watch_components(PathSpec *s) {
             s->primary_wd = watch;
             return 0;
         }
-        above = static_cast<OwnedFd &&>(here);
+        if (here)
+            above = static_cast<OwnedFd &&>(here);
     }
 }
 

@@ -1,7 +1,5 @@
 #include "core/unit-types/path.h"
 
-#include "basic/files/directory-entries.h"
-#include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/text/path-patterns.h"
@@ -22,6 +20,7 @@
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/conditions/start-conditions.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/state/state-lines.h"
 
@@ -162,13 +161,17 @@ static void enter_running(Path *p, const char *trigger_path) {
 
 enum CheckReason { AtStart, AfterEvent, AfterTheUnit };
 
-static bool exists(const PathSpec *s) {
-    return chase(s->path, nullptr, CHASE_AMONG_OTHERS, nullptr, nullptr) >= 0;
+// What units ask for before they start.
+static bool passes(const PathSpec *s, ConditionType type) {
+    Condition condition = {};
+    condition.type = type;
+    condition.parameter = s->path;
+    return condition_test(&condition, nullptr) > 0;
 }
 
 // A change counts only while somebody was watching.
 static bool has_changed(PathSpec *s, CheckReason reason) {
-    const bool exists = ::exists(s), changed = exists != s->previous_exists;
+    const bool exists = passes(s, CONDITION_PATH_EXISTS), changed = exists != s->previous_exists;
     s->previous_exists = exists;
     return changed && reason == AfterEvent;
 }
@@ -177,18 +180,16 @@ static bool condition_holds(PathSpec *s, CheckReason reason, OwnedString &ret_pa
     bool holds = false;
     switch (s->type) {
     case PATH_EXISTS:
-        holds = exists(s);
+        holds = passes(s, CONDITION_PATH_EXISTS);
         break;
     case PATH_EXISTS_GLOB:
-        return glob_first(s->path, Out(ret_path)) > 0;
-    case PATH_DIRECTORY_NOT_EMPTY: {
-        OwnedFd directory;
-        int r = chase(s->path, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(directory));
-        if (r >= 0)
-            r = dir_is_empty_at(directory.get(), nullptr, true);
-        holds = !IN_SET(r, -ENOENT, -ENOTDIR, -ENOLINK, -EHOSTDOWN) && r <= 0;
+        holds = passes(s, CONDITION_PATH_EXISTS_GLOB);
+        if (holds && glob_first(s->path, Out(ret_path)) > 0)
+            return true;
         break;
-    }
+    case PATH_DIRECTORY_NOT_EMPTY:
+        holds = passes(s, CONDITION_DIRECTORY_NOT_EMPTY);
+        break;
     default:
         holds = has_changed(s, reason);
     }

@@ -3,9 +3,11 @@
 #include "basic/files/file-identity.h"
 #include "basic/files/line-reading.h"
 #include "basic/files/regular-files.h"
+#include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
+#include "basic/numbers/number-parse.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "core/control-groups/cgroup-processes.h"
@@ -108,15 +110,32 @@ static int read_first_line(int path_fd, OwnedString &ret) {
     return read_line(f.get(), LONG_LINE_MAX, Out(ret));
 }
 
+// On a user's disk, where process 1 may not go.
+static int read_pid_elsewhere(const char *path, PidFile &ret) {
+    ret.questionable = true;
+    const int pid = TRY(look_in_time([=] {
+        OwnedFd place;
+        OwnedString line;
+        pid_t pid;
+        TRY(chase(path, nullptr, CHASE_TO_LOOK, nullptr, Out(place)));
+        TRY(read_first_line(place.get(), line));
+        TRY(parse_pid(line.get(), &pid));
+        return pid;
+    }));
+    return pidref_set_pid(&ret.pid, pid);
+}
+
 static int read_pid_file(Service *s, int log_level, PidFile &ret) {
     Unit *u = &s->meta;
-    int r = chase(s->pid_file, nullptr, CHASE_SAFE_OWNERSHIP | CHASE_AMONG_OTHERS, nullptr, Out(ret.fd));
+    int r = chase(s->pid_file, nullptr, CHASE_SAFE_OWNERSHIP | CHASE_TO_LOOK, nullptr, Out(ret.fd));
     if (r == -ENOLINK) {
         log_unit_debug_errno(u, r, "Potentially unsafe symlink chain, will now retry with relaxed checks: %s",
                              s->pid_file);
         ret.questionable = true;
-        r = chase(s->pid_file, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(ret.fd));
+        r = chase(s->pid_file, nullptr, CHASE_TO_LOOK, nullptr, Out(ret.fd));
     }
+    if (r == -EHOSTDOWN && (r = read_pid_elsewhere(s->pid_file, ret)) >= 0)
+        return 0;
     if (r < 0)
         return log_unit_full_errno(u, log_level, r, "Can't open PID file %s (yet?) after %s: %m", s->pid_file,
                                    service_state_to_string(s->state));

@@ -185,7 +185,7 @@ static void remove_pid_file(const char *path) {
     OwnedString name;
     struct stat status;
     const OwnedFd folder(
-        chase_and_open_parent(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, Out(name)));
+        chase_and_open_parent(path, nullptr, CHASE_TO_WRITE | CHASE_NOFOLLOW_FINAL, Out(name)));
     if (folder && fstatat(folder.get(), name.get(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
         (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode)))
         (void) unlinkat(folder.get(), name.get(), 0);

@@ -63,7 +63,8 @@ static int verify_owned(bool is_right_kind, const struct stat &status, mode_t mo
 
 static int open_special(const char *path, bool writable) {
     OwnedFd place;
-    TRY(chase(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, Out(place)));
+    const ChaseFlags use = CHASE_TO_READ | flag_if(writable, CHASE_TO_WRITE);
+    TRY(chase(path, nullptr, use | CHASE_NOFOLLOW_FINAL, nullptr, Out(place)));
     OwnedFd fd(fd_reopen(place.get(), (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK));
     struct stat status;
     if (!fd || fstat(fd.get(), &status) < 0)
@@ -175,8 +176,8 @@ static int determine_label(Socket *s, OwnedLabel &ret) {
     }
     const ExecCommand *start = service->exec_command[SERVICE_EXEC_START];
     OwnedString program;
-    if (!start || chase(start->path, service->exec_context.root_directory,
-                        CHASE_PREFIX_ROOT | CHASE_AMONG_OTHERS, Out(program), nullptr) < 0)
+    if (!start || chase(start->path, service->exec_context.root_directory, CHASE_PREFIX_ROOT | CHASE_TO_LOOK,
+                        Out(program), nullptr) < 0)
         return 0;
     const int k = mac_selinux_get_create_label_from_exe(program.get(), Out(ret));
     return k == -EPERM || k == -EOPNOTSUPP ? 0 : k;
@@ -388,7 +389,7 @@ int socket_open_fds(Socket *s) {
 }
 
 static void remove_name(const char *path) {
-    (void) chase_and_unlink(path, nullptr, CHASE_AMONG_OTHERS, 0, nullptr);
+    (void) chase_and_unlink(path, nullptr, CHASE_TO_WRITE, 0, nullptr);
 }
 
 static void remove_file(const SocketPort *p) {
@@ -494,7 +495,7 @@ void socket_flush_ports(Socket *s) {
 // Who owns the folder may have put something else in the place of what was made there.
 static int chown_file(const char *path, uid_t uid, gid_t gid) {
     OwnedFd fd;
-    TRY(chase(path, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, Out(fd)));
+    TRY(chase(path, nullptr, CHASE_TO_WRITE | CHASE_NOFOLLOW_FINAL, nullptr, Out(fd)));
     struct stat status;
     if (fstat(fd.get(), &status) < 0)
         return -errno;

@@ -374,7 +374,7 @@ void unit_warn_if_dir_nonempty(Unit *u, const char *where) {
     if (!unit_log_level_test(u, LOG_NOTICE))
         return;
     OwnedFd place;
-    int empty = chase(where, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(place));
+    int empty = chase(where, nullptr, CHASE_TO_LOOK, nullptr, Out(place));
     if (empty >= 0)
         empty = dir_is_empty_at(place.get(), nullptr, false);
     if (empty > 0 || empty == -ENOTDIR || empty == -ENOENT)
@@ -389,14 +389,14 @@ void unit_warn_if_dir_nonempty(Unit *u, const char *where) {
 
 int unit_fail_if_noncanonical(Unit *u, const char *where) {
     OwnedString canonical;
-    const int r = chase(where, nullptr, CHASE_NONEXISTENT | CHASE_AMONG_OTHERS, Out(canonical), nullptr);
+    const int r = chase(where, nullptr, CHASE_NONEXISTENT | CHASE_TO_LOOK, Out(canonical), nullptr);
     if (r == -EHOSTDOWN)
         return log_unit_error_errno(u, r, "The file system on the way to %s doesn't answer.", where);
-    if (r < 0 && r != -ENOLINK) {
+    if (r < 0) {
         (void) log_unit_debug_errno(u, r, "Failed to check %s for symlinks, ignoring: %m", where);
         return 0;
     }
-    if (r >= 0 && path_equal(where, canonical.get()))
+    if (path_equal(where, canonical.get()))
         return 0;
     log_struct(LOG_ERR, mount_place_message, LOG_UNIT_FIELDS(u),
                LOG_MESSAGE("%s: Mount path %s is not canonical (contains a symlink).", u->id, where),

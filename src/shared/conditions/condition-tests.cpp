@@ -240,14 +240,13 @@ static int test_first_boot(char *parameter, strv_view) {
     return in_first_boot() == wanted;
 }
 
-// What the path leads to, and a path to it that nobody can change. What only a link of somebody else leads to
-// isn't there, nor is what lies on a file system that doesn't answer.
+// What the path leads to, and a path to it that nobody can change. What lies on a file system that doesn't
+// answer isn't there.
 struct FoundPlace {
     OwnedFd fd;
     int error;
-    explicit FoundPlace(const char *path)
-        : error(chase(path, nullptr, CHASE_AMONG_OTHERS, nullptr, Out(fd))) {
-        if (error == -ENOLINK || error == -EHOSTDOWN)
+    explicit FoundPlace(const char *path) : error(chaseat(AT_FDCWD, path, CHASE_TO_LOOK, nullptr, Out(fd))) {
+        if (error == -EHOSTDOWN)
             error = -ENOENT;
     }
     template <typename Test> int test(const Test &test) const {
@@ -262,7 +261,7 @@ static int test_path_is_directory(char *parameter, strv_view) {
 }
 static int test_path_is_symbolic_link(char *parameter, strv_view) {
     struct stat status;
-    return chase_and_stat(parameter, nullptr, CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL, nullptr, &status) >=
+    return chase_and_statat(AT_FDCWD, parameter, CHASE_TO_LOOK | CHASE_NOFOLLOW_FINAL, nullptr, &status) >=
                0 &&
            S_ISLNK(status.st_mode);
 }
@@ -290,12 +289,12 @@ static int test_directory_not_empty(char *parameter, strv_view) {
 
 static int test_file_not_empty(char *parameter, strv_view) {
     struct stat status;
-    return chase_and_stat(parameter, nullptr, CHASE_AMONG_OTHERS, nullptr, &status) >= 0 &&
+    return chase_and_statat(AT_FDCWD, parameter, CHASE_TO_LOOK, nullptr, &status) >= 0 &&
            S_ISREG(status.st_mode) && status.st_size > 0;
 }
 static int test_file_is_executable(char *parameter, strv_view) {
     struct stat status;
-    return chase_and_stat(parameter, nullptr, CHASE_AMONG_OTHERS, nullptr, &status) >= 0 &&
+    return chase_and_statat(AT_FDCWD, parameter, CHASE_TO_LOOK, nullptr, &status) >= 0 &&
            S_ISREG(status.st_mode) && (status.st_mode & 0111);
 }
 

@@ -1,5 +1,6 @@
 #include "shared/conditions/start-conditions.h"
 
+#include "basic/files/served-file-systems.h"
 #include "basic/log/log.h"
 #include "fundamental/memory-blocks.h"
 #include "shared/conditions/condition-tests.h"
@@ -76,7 +77,8 @@ Condition *condition_free_list_type(Condition *head, ConditionType type) {
 
 int condition_test(Condition *condition, char **environment) {
     check(condition);
-    const int r = condition_test_of(condition->type)(condition->parameter, environment);
+    const int r =
+        look_in_time([&] { return condition_test_of(condition->type)(condition->parameter, environment); });
     if (r < 0) {
         condition->result = CONDITION_ERROR;
         return r;

@@ -70,7 +70,7 @@ int mkdir_among_others(const char *path, mode_t mode) {
 }
 
 int make_parent_among_others(const char *path, mode_t mode, char **ret_name) {
-    constexpr ChaseFlags flags = CHASE_AMONG_OTHERS | CHASE_NOFOLLOW_FINAL;
+    constexpr ChaseFlags flags = CHASE_TO_WRITE | CHASE_NOFOLLOW_FINAL;
     const int parent = chase_and_open_parent(path, nullptr, flags, ret_name);
     if (parent != -ENOENT)
         return parent;

@@ -32,7 +32,7 @@ int mkdir_parents_safe_label(const char *prefix, const char *path, mode_t mode, 
 int mkdir_p_label(const char *path, mode_t mode);
 int btrfs_subvol_make_label(const char *path);
 
-// For paths of a unit's settings, with CHASE_AMONG_OTHERS: a directory and all above it; and the directory of
+// For paths of a unit's settings, with CHASE_TO_WRITE: a directory and all above it; and the directory of
 // a file, made if it is missing, with the file's name.
 int mkdir_among_others(const char *path, mode_t mode);
 int make_parent_among_others(const char *path, mode_t mode, char **ret_name);

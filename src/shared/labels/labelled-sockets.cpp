@@ -57,7 +57,7 @@ static int verify_place(int fd, int folder_fd, const char *name) {
         return 0;
     OwnedString elsewhere;
     if (fd_get_path(file.get(), Out(elsewhere)) >= 0)
-        (void) chase_and_unlink(elsewhere.get(), nullptr, CHASE_AMONG_OTHERS, 0, nullptr);
+        (void) chase_and_unlink(elsewhere.get(), nullptr, CHASE_TO_WRITE, 0, nullptr);
     return -ENOLINK;
 }
 

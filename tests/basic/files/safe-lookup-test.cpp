@@ -1,7 +1,9 @@
 #include "basic/files/safe-lookup.h"
 
 #include "basic/files/mount-ids.h"
+#include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
+#include "basic/process/process-identity.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/counted-calls.h"
 #include "tests/support/fair-time.h"
@@ -13,6 +15,7 @@
 #include <atomic>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/fuse.h>
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/syscall.h>
@@ -204,83 +207,97 @@ TEST_F(SafeLookup, RefusesWhatAnOrdinaryUserCouldHavePlanted) {
     EXPECT_EQ(chaseat(root.get(), "a/b", CHASE_SAFE_OWNERSHIP, nullptr, nullptr), 1);
 }
 
-// A link of user 1000 leads only to what is his, one of root anywhere.
-TEST_F(SafeLookup, LinksOfOthersLeadToWhatIsTheirs) {
+// Who only looks follows all links. Root reads and changes behind those of "daemon" what that user could read
+// and change himself, and all that lies in his own folders.
+TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     if (geteuid() != 0)
         GTEST_SKIP() << "changing owners needs root";
-    const auto give = [&](const std::string &name) {
-        ASSERT_EQ(lchown(folder.path(name).c_str(), 1000, 1000), 0) << name;
-    };
-    folder.file("roots/secret", "");
-    folder.file("roots/closed/his", "");
-    folder.file("his/new/deep/file", "");
-    folder.file("his/roots/file", "");
-    folder.file("disk/his/file", "");
-    for (const char *name : {"his", "his/new", "his/new/deep", "disk/his", "roots/closed/his"})
-        give(name);
-    ASSERT_EQ(chmod(folder.path("roots/closed").c_str(), 0770), 0);
-    ASSERT_EQ(chmod(folder.path().c_str(), 0770), 0); // to all but a group, which he is in
-    const auto finds = [&](const std::string &path) {
-        OwnedFd fd;
-        return chase(folder.path(path).c_str(), nullptr, CHASE_AMONG_OTHERS, nullptr, Out(fd));
+    constexpr uid_t HE = 1;
+    constexpr gid_t HIS_GROUP = 1;
+    const auto put = [&](const std::string &name, uid_t owner, gid_t group, mode_t mode) {
+        ASSERT_EQ(chown(folder.path(name).c_str(), owner, group), 0) << name;
+        ASSERT_EQ(chmod(folder.path(name).c_str(), mode), 0) << name;
     };
     const auto plant = [&](const std::string &name, const std::string &target) {
         folder.link(name, target);
-        give(name);
+        ASSERT_EQ(lchown(folder.path(name).c_str(), HE, HE), 0) << name;
     };
-    folder.link("his/by-root", folder.path("roots"));
-    folder.link("roots/made", folder.path("his/now"));
+    put("", 0, 0, 0711);
+    for (const char *file :
+         {"open/file", "open/secret", "open/groups", "closed/file", "closed/his/file", "his/new/secret"})
+        folder.file(file, "");
+    put("open/secret", 0, 0, 0600);
+    put("open/groups", 0, HIS_GROUP, 0660);
+    put("closed", 0, 0, 0700);
+    put("closed/his", HE, HE, 0755);
+    put("his", HE, HE, 0755);
+    put("his/new", HE, HE, 0700);
+    put("his/new/secret", 0, 0, 0600);
+    folder.link("his/by-root", "../open");
     plant("his/now", "new");
-    plant("his/absolute", folder.path("his/new/deep"));
-    plant("his/new/back", "../new/deep/../../now");
-    plant("his/to-disk", folder.path("disk/his"));
-    plant("his/to-by-root", "by-root");
-    plant("shared", "his/new");
-    for (const char *path :
-         {"his/now/deep/file", "his/absolute/file", "his/new/back/deep/file", "his/to-disk/file",
-          "shared/deep/file", "his/by-root/secret", "roots/made/deep/file", "his/to-by-root/secret"})
-        EXPECT_EQ(finds(path), 1) << path;
-
-    folder.link("roots/link", "secret");
-    plant("his/out", "../roots");
-    plant("his/out-again", "../roots/.");
-    plant("his/shadow", "/etc/passwd");
-    plant("his/missing", folder.path("roots/missing"));
-    plant("his/process", "/proc/self/root/etc/passwd");
+    plant("his/out", folder.path("open"));
+    plant("his/shut", "../closed");
+    plant("closed/his/up", "../file");
+    plant("his/missing", "../open/missing");
     plant("his/kernels", "/proc/" + std::to_string(getpid()) + "/comm");
-    plant("his/deeper", "roots/file");
-    plant("his/to-closed", "../roots/closed/his");
-    plant("his/to-link", "../roots/link");
-    plant("his/through-root", "by-root/secret");
-    const pid_t his_process = fork(); // whose links belong to root
-    if (his_process == 0) {
-        (void) !(chdir("/etc") == 0 && setresuid(1000, 1000, 1000) == 0 && raise(SIGSTOP));
-        _exit(0);
+    plant("his/root", "/proc/self/root/etc/shadow");
+    plant("his/near", "../open");
+    folder.link("open/others", "../his/near");
+    ASSERT_EQ(lchown(folder.path("open/others").c_str(), 2, 2), 0);
+
+    const auto found = [&](const std::string &path, ChaseFlags use) {
+        OwnedFd fd;
+        return chase(folder.path(path).c_str(), nullptr, use, nullptr, Out(fd));
+    };
+    constexpr int yes = 1, no = -ENOLINK;
+    constexpr struct {
+        const char *path;
+        int reading, writing;
+    } cases[] = {
+        {"his/now/secret", yes, yes},  {"his/by-root/secret", yes, yes}, {"his/out", yes, no},
+        {"his/out/file", yes, no},     {"his/out/secret", no, no},       {"his/out/groups", yes, yes},
+        {"open/others/file", yes, no}, {"open/others/groups", no, no},   {"his/shut/file", no, no},
+        {"closed/his/up", no, no},     {"his/kernels", no, no},          {"his/root", no, no},
+    };
+    for (const auto &[path, reading, writing] : cases) {
+        EXPECT_GE(found(path, CHASE_TO_LOOK), 0) << path;
+        EXPECT_EQ(found(path, CHASE_TO_READ), reading) << path;
+        EXPECT_EQ(found(path, CHASE_TO_WRITE), writing) << path;
     }
-    waitpid(his_process, nullptr, WUNTRACED);
-    plant("his/folder", "/proc/" + std::to_string(his_process) + "/cwd");
-    for (const char *path : {"his/out/secret", "his/out", "his/out-again/secret", "his/shadow", "his/missing",
-                             "his/process", "his/kernels", "his/deeper", "his/to-closed", "his/to-link",
-                             "his/through-root", "his/folder/passwd"})
-        EXPECT_EQ(finds(path), -ENOLINK) << path;
-    kill(his_process, SIGKILL);
-    waitpid(his_process, nullptr, 0);
 
     const auto make = [&](const std::string &path) {
-        return OwnedFd(open_among_others(folder.path(path).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
+        return open_among_others(folder.path(path).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
     };
-    EXPECT_EQ(make("his/missing").get(), -ENOLINK);
-    EXPECT_TRUE(make("his/by-root/log"));
-    EXPECT_TRUE(folder.has("roots/log"));
-
+    EXPECT_EQ(make("his/missing"), -ENOLINK);
+    EXPECT_TRUE(OwnedFd(make("his/by-root/log")));
+    EXPECT_TRUE(OwnedFd(make("his/now/log")));
     const auto enter = [&](const std::string &path) {
         return OwnedFd(open_among_others(folder.path(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
     };
-    EXPECT_EQ(enter("his/now").get(), -ENOLINK) << "with what others keep there";
+    EXPECT_EQ(enter("his/now").get(), -EREMCHG) << "with what others keep there";
     EXPECT_TRUE(enter("his/by-root"));
 }
 
-// File systems that never answer: whose they are decides, and process 1 notices soon that root's are dead.
+// Says whose folder it is, and then nothing more.
+static void serve_owner(int device, uid_t owner) {
+    alignas(fuse_in_header) static char question[1 << 17];
+    const auto *const header = reinterpret_cast<const fuse_in_header *>(question);
+    const auto answer = [&]<typename Body>(const Body &body) {
+        struct {
+            fuse_out_header header;
+            Body body;
+        } const whole = {{sizeof whole, 0, header->unique}, body};
+        EXPECT_GT(write(device, &whole, sizeof whole), 0);
+    };
+    while (read(device, question, sizeof question) > 0 && header->opcode != FUSE_GETATTR)
+        if (header->opcode == FUSE_INIT)
+            answer(fuse_init_out{.major = FUSE_KERNEL_VERSION, .minor = FUSE_KERNEL_MINOR_VERSION});
+    answer(fuse_attr_out{.attr_valid = 1000,
+                         .attr = {.ino = 1, .mode = S_IFDIR | 0755, .nlink = 2, .uid = owner}});
+}
+
+// File systems that never answer hold the service manager up for a second at most, and once. It looks at
+// those of others through somebody else's eyes. All other programs wait.
 TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
     const OwnedFd his_device(open("/dev/fuse", O_RDWR | O_CLOEXEC)),
         roots_device(open("/dev/fuse", O_RDWR | O_CLOEXEC));
@@ -297,15 +314,24 @@ TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
         mount_mute("/mnt/his", his_device.get(), 1000);
         mount_mute("/mnt/roots", roots_device.get(), 0);
         alarm(10);
+        std::thread server([&] { serve_owner(his_device.get(), 1000); });
+        struct stat status;
+        EXPECT_TRUE(stat("/mnt/his", &status) == 0 && status.st_uid == 1000);
+        server.join();
+        EXPECT_TRUE(symlink("his", "/mnt/link") == 0 && lchown("/mnt/link", 1000, 1000) == 0);
+        become_service_manager();
         const auto look = [](const char *path) {
-            struct stat status;
-            return chase_and_stat(path, nullptr, CHASE_AMONG_OTHERS, nullptr, &status);
+            return look_in_time([=] {
+                OwnedFd fd;
+                return chase(path, nullptr, CHASE_TO_LOOK, nullptr, Out(fd));
+            });
         };
-        for (const char *path : {"/mnt/his", "/mnt/his/file"})
-            EXPECT_EQ(look(path), -ENOLINK) << path;
-        EXPECT_EQ(look("/mnt/roots/file"), -EHOSTDOWN);
-        const double second_look = seconds_of([&] { EXPECT_EQ(look("/mnt/roots/file"), -EHOSTDOWN); });
-        EXPECT_LT(second_look, 0.1) << "it was asked again";
+        EXPECT_GE(look("/mnt/his"), 0) << "nobody has to be asked for the disk itself";
+        for (const char *path : {"/mnt/link/file", "/mnt/roots/file"}) {
+            EXPECT_EQ(look(path), -EHOSTDOWN) << path;
+            const double second_look = seconds_of([&] { EXPECT_EQ(look(path), -EHOSTDOWN); });
+            EXPECT_LT(second_look, 0.1) << path << " was asked again";
+        }
     });
 }
 

@@ -1,6 +1,7 @@
 #include "basic/log/error-names.h"
 #include "basic/log/log-context.h"
 #include "basic/log/log.h"
+#include "basic/process/process-identity.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/fair-time.h"
 #include "tests/support/isolated-case.h"
@@ -381,6 +382,7 @@ TEST_F(Log, ProcessOneIsSettledOnTheJournal) {
 // Strangers can fill the socket, too.
 TEST_F(Log, ProcessOneHardlyWaitsForALogDaemonAndCountsWhatIsLost) {
     run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWPID, .empty = {"/run"}}, [] {
+        become_service_manager();
         LogDaemon daemon("/run/corvane/journal/socket");
         log_set_target(LOG_TARGET_JOURNAL);
         ASSERT_GE(log_open(), 0);
