@@ -1,6 +1,7 @@
 #include "basic/log/log-writers.h"
 
 #include "basic/io/io-vectors.h"
+#include "basic/io/transfer-loops.h"
 #include "basic/log/journal-datagram.h"
 #include "basic/log/log-state.h"
 #include "basic/process/process-identity.h"
@@ -8,6 +9,7 @@
 #include "basic/time/rate-limit.h"
 #include "basic/time/time-values.h"
 
+#include <poll.h>
 #include <stdio.h>
 #include <sys/socket.h>
 
@@ -126,6 +128,29 @@ int write_to_kmsg(const LogMessage &message) {
     return 1;
 }
 
+// Process 1's own opening of a terminal doesn't block. A slow one, such as a serial line, gets every line all
+// the same. One that somebody has stopped loses them, and is waited for only once.
+static int write_to_terminal(Record<11> record) {
+    constexpr usec_t PATIENCE = 500 * USEC_PER_MSEC, STEP = 10 * USEC_PER_MSEC;
+    static thread_local bool is_stopped;
+    for (usec_t until = now(CLOCK_MONOTONIC) + PATIENCE;;) {
+        const ssize_t n = writev(log_state.console, record.parts, static_cast<int>(record.count));
+        if (n < 0 && errno != EAGAIN)
+            return -errno;
+        const usec_t present = now(CLOCK_MONOTONIC);
+        if (n > 0) {
+            is_stopped = false;
+            until = present + PATIENCE;
+            if (iovec_increment(record.parts, record.count, static_cast<size_t>(n)))
+                return 1;
+        } else if (is_stopped || present >= until) {
+            is_stopped = true;
+            return 0;
+        } else
+            (void) fd_wait_for_event(log_state.console, POLLOUT, STEP);
+    }
+}
+
 int write_to_console(const LogMessage &message) {
     if (log_state.console < 0)
         return 0;
@@ -167,10 +192,10 @@ int write_to_console(const LogMessage &message) {
     record.add("\n");
 
     // Somebody may have hung up the console while process 1 held it open.
-    if (record.write_to(log_state.console) == -EIO && getpid_cached() == 1) {
+    if (write_to_terminal(record) == -EIO && getpid_cached() == 1) {
         log_state.console.close();
         if (log_open_console() >= 0)
-            (void) record.write_to(log_state.console);
+            (void) write_to_terminal(record);
     }
     return 1;
 }

@@ -41,6 +41,7 @@ static constexpr usec_t PATIENCE = USEC_PER_MSEC, LAST_PATIENCE = 100 * USEC_PER
 // Both ends are open in all processes here, and only the helper closes the one that it reads from.
 static int queue[2] = {-EBADF, -EBADF};
 static pid_t caller, helper;
+static bool has_begun;
 
 // ---- In the helper ----
 
@@ -142,7 +143,34 @@ void run_errand(void (*work)(const void *data), const void *data, size_t size) {
     hand_over(errand, size);
 }
 
+void begin_errands() { has_begun = true; }
+
+// Other programs wait for all their children, have threads, and execute others without a word. So they get a
+// child that ends at once, and its own child closes.
+static int close_in_grandchild(void *fd) {
+    (void) prctl(PR_SET_NAME, "(cv-close)");
+    if (clone_with_nested_stack([](void *own) { return close(*static_cast<int *>(own)); },
+                                CLONE_FILES | SIGCHLD, fd) < 0)
+        (void) close(*static_cast<int *>(fd));
+    return 0;
+}
+
+static void close_beside(int fd) {
+    const KeepErrno keep;
+    const pid_t child = clone_with_nested_stack(close_in_grandchild, CLONE_FILES, &fd);
+    if (child < 0)
+        safe_close(fd);
+    else
+        while (waitpid(child, nullptr, __WCLONE) < 0 && errno == EINTR)
+            ;
+}
+
 int asynchronous_close(int fd) {
+    if (!has_begun) {
+        if (fd >= 0)
+            close_beside(fd);
+        return -EBADF;
+    }
     Errand errand;
     errand.work = nullptr;
     errand.fd = fd;

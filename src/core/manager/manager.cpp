@@ -250,6 +250,7 @@ static int open_installed_executor(Manager *m) {
 int manager_new(RuntimeScope scope, TestRunFlags test_run_flags, Manager **ret) {
     check(IN_SET(scope, RUNTIME_SCOPE_SYSTEM, RUNTIME_SCOPE_USER));
     check(ret);
+    begin_errands();
     OwnedManager owned(TRY_NEW(allocate_manager(scope, test_run_flags)));
     Manager *m = owned.get();
     TRY(unit_defaults_init(&m->defaults, scope));

@@ -9,7 +9,9 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 static void kill_helper() {
     FILE *children = fopen("/proc/thread-self/children", "re");
@@ -22,6 +24,7 @@ static void kill_helper() {
 
 TEST(Errands, AreDoneBesideOthersThatNeverEnd) {
     run_in_child([&] {
+        begin_errands();
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         run_errand([](const void *) { usleep(200000); }, "", 1);
@@ -41,6 +44,7 @@ TEST(Errands, AreDoneBesideOthersThatNeverEnd) {
 // What it opens and closes has numbers of its own, and the next helper takes over when one was killed.
 TEST(Errands, SurviveTheirHelper) {
     run_in_child([&] {
+        begin_errands();
         int ends[2];
         for (int i = 0; i < 2; i++) {
             ASSERT_EQ(pipe(ends), 0);
@@ -58,6 +62,7 @@ TEST(Errands, SurviveTheirHelper) {
 
 TEST(Errands, GoOnWhileNoNewDescriptorsCanBeHad) {
     run_in_child([&] {
+        begin_errands();
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         asynchronous_close(dup(STDIN_FILENO));
@@ -86,6 +91,7 @@ TEST(Errands, KeepNothingOfACallerThatEndsThem) {
         OwnedFdPair ends;
         ASSERT_EQ(pipe2(ends.fds, O_CLOEXEC), 0);
         alarm(10);
+        begin_errands();
         const int slow[] = {file.fd.release(), connection.fd.release()};
         asynchronous_close_many(slow, 2);
         end_errands();
@@ -95,5 +101,24 @@ TEST(Errands, KeepNothingOfACallerThatEndsThem) {
         ends.close(1);
         char byte;
         EXPECT_EQ(read(ends[0], &byte, 1), 0);
+    });
+}
+
+// Threads and all children are its own business.
+TEST(Errands, LeaveNoChildWithOtherPrograms) {
+    run_in_child([&] {
+        alarm(10);
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 8; i++)
+            threads.emplace_back([] {
+                int ends[2];
+                ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+                EXPECT_EQ(asynchronous_close(ends[1]), -EBADF);
+                char byte;
+                EXPECT_EQ(read(ends[0], &byte, 1), 0);
+            });
+        for (std::thread &thread : threads)
+            thread.join();
+        EXPECT_LT(waitpid(-1, nullptr, __WALL), 0);
     });
 }
