@@ -131,6 +131,9 @@ int Change::start(OwnedFd top) const {
         return -errno;
     if (has_owner(status) && (status.st_mode & ~mask & 07777) == 0)
         return 0;
+    // Should this be cut short and the old owner come back, the top mustn't look as if all were still his.
+    if (gid_is_valid(gid))
+        (void) !fchown(top.get(), UID_INVALID, 0);
     return Walk(*this).run(static_cast<OwnedFd &&>(top), status);
 }
 

@@ -56,6 +56,8 @@ int image_path_lock(const char *path, int operation, LockFile *ret_global, LockF
         const int r = make_lock_file_for(path, operation, &local);
         if (r == -EROFS && kind == LOCK_SH) // nobody can change it anyway
             log_debug_errno(r, "Failed to create shared lock for '%s', ignoring: %m", path);
+        else if ((r == -ENOSPC || r == -EDQUOT) && global_path) // removing an image makes room again
+            log_debug_errno(r, "No room for a lock file beside '%s', ignoring: %m", path);
         else
             TRY(r);
     }

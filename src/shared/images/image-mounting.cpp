@@ -22,6 +22,7 @@
 #include "shared/mounts/mount-descriptors.h"
 #include "shared/mounts/mounting.h"
 
+#include <endian.h>
 #include <fcntl.h>
 #include <initializer_list>
 #include <limits.h>
@@ -151,6 +152,17 @@ static int run_fsck(int node_fd, const char *fstype, const LoopDevice *loop) {
     return 0;
 }
 
+// An ext4 journal that holds what the file system lacks: after a power cut, or while another machine writes.
+static bool has_full_journal(const char *node, const char *fstype) {
+    constexpr off_t FEATURES = 1024 + 96;
+    constexpr uint32_t NEEDS_RECOVERY = 4;
+    uint32_t features;
+    const OwnedFd fd(open(node, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    return streq(fstype, "ext4") &&
+           pread(fd.get(), &features, sizeof features, FEATURES) == sizeof features &&
+           le32toh(features) & NEEDS_RECOVERY;
+}
+
 // Others have mounted it for reading only while this one writes, or the other way around. They share the file
 // system, for a mount can be read-only by itself.
 static int share_file_system(const char *node, const char *fstype, unsigned long flags, const char *options,
@@ -162,6 +174,8 @@ static int share_file_system(const char *node, const char *fstype, unsigned long
     if (flags & MS_RDONLY)
         change.attr_set = MOUNT_ATTR_RDONLY;
     else {
+        if (has_full_journal(node, fstype)) // it was left out, and would overwrite later what is written now
+            return -EBUSY;
         const OwnedFd file_system(fspick(mount.get(), "", FSPICK_CLOEXEC | FSPICK_EMPTY_PATH));
         if (!file_system || fsconfig(file_system.get(), FSCONFIG_SET_FLAG, "rw", nullptr, 0) < 0 ||
             fsconfig(file_system.get(), FSCONFIG_CMD_RECONFIGURE, nullptr, nullptr, 0) < 0)
@@ -241,17 +255,24 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
         return -EIDRM;
 
     const ProcFdPath node(p.mount_node_fd);
-    // The image may lie where nobody can write to it.
-    const bool rw = p.rw && !(flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY) && is_writable(p.mount_node_fd);
+    // The image may lie where nobody can write to it, or not this user of a device that others write to.
+    const bool may_write = !m_->loop || (fcntl(m_->loop->fd, F_GETFL) & O_ACCMODE) != O_RDONLY;
+    const bool shares_writes = p.rw && is_writable(p.mount_node_fd);
+    const bool rw = shares_writes && may_write && !(flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY);
     const bool discard = flags_ & DISSECT_IMAGE_DISCARD ||
                          (flags_ & DISSECT_IMAGE_DISCARD_ON_LOOP && is_loop_device(p.node) > 0);
     const bool grow = rw && p.growfs && flags_ & DISSECT_IMAGE_GROWFS;
     if (rw && flags_ & DISSECT_IMAGE_FSCK)
         TRY(run_fsck(p.mount_node_fd, fstype, m_->loop));
 
+    // Who only reads leaves the disk as it is. But those that may write to it later share the file system,
+    // and need its journal.
+    const bool takes_journal =
+        rw || (shares_writes && streq(fstype, "ext4") && !has_full_journal(node, fstype));
     unsigned long ms_flags = 0;
     OwnedString options;
-    TRY(partition_pick_mount_options(d, fstype, rw, discard, Out(options), &ms_flags));
+    TRY(partition_pick_mount_options(d, fstype, takes_journal, discard, Out(options), &ms_flags));
+    ms_flags |= rw ? 0 : MS_RDONLY;
     int userns_fd = userns_fd_;
     if (maps_users() && fstype_can_uid_gid(fstype)) {
         TRY(uid_gid_options(options));

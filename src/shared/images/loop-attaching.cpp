@@ -59,8 +59,11 @@ static bool try_again(int error) {
            error == -ENOANO;
 }
 
-// An opening of the device that has the file already, in the same way. -ENOENT: there is none.
+// An opening of the device that has the file already, in the same way. -ENOENT: there is none. -EBUSY: others
+// write to a part of it, such as a partition that they have mounted.
 static int open_attached(const struct stat &file, const struct loop_config &config) {
+    const bool overlaps = config.info.lo_offset == 0 && config.info.lo_sizelimit == 0 &&
+                          !(config.info.lo_flags & LO_FLAGS_READ_ONLY);
     const OwnedDirectory devices(opendir("/sys/block"));
     if (!devices)
         return -errno;
@@ -72,11 +75,14 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
         OwnedFd fd(open(node.get(), O_RDONLY | OPEN_NODE));
         struct loop_info64 info;
         uint32_t sector_size;
-        if (fd && ioctl(fd.get(), LOOP_GET_STATUS64, &info) >= 0 && info.lo_device == file.st_dev &&
-            info.lo_inode == file.st_ino && info.lo_offset == config.info.lo_offset &&
-            info.lo_sizelimit == config.info.lo_sizelimit && !(info.lo_flags & LO_FLAGS_READ_ONLY) &&
+        if (!fd || ioctl(fd.get(), LOOP_GET_STATUS64, &info) < 0 || info.lo_device != file.st_dev ||
+            info.lo_inode != file.st_ino || info.lo_flags & LO_FLAGS_READ_ONLY)
+            continue;
+        if (info.lo_offset == config.info.lo_offset && info.lo_sizelimit == config.info.lo_sizelimit &&
             blockdev_get_sector_size(fd.get(), &sector_size) >= 0 && sector_size == config.block_size)
             return fd.release();
+        if (overlaps)
+            return -EBUSY;
     }
     return -ENOENT;
 }
@@ -86,7 +92,8 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
 static int join_attached(int fd, const struct stat &file, int lock_op, const struct loop_config &config,
                          LoopDevice **ret) {
     OwnedLoopDevice d;
-    const int r = loop_device_open_from_fd(fd, O_RDWR, lock_op | LOCK_NB, Out(d));
+    const int open_flags = config.info.lo_flags & LO_FLAGS_READ_ONLY ? O_RDONLY : O_RDWR;
+    const int r = loop_device_open_from_fd(fd, open_flags, lock_op | LOCK_NB, Out(d));
     if (r == -EWOULDBLOCK && !(lock_op & LOCK_NB))
         return -EBUSY;
     TRY(r);
@@ -109,15 +116,14 @@ static int attach_or_join(int control, BackingFile *file, const struct stat &sta
     if (flock(control, LOCK_EX) < 0)
         return -errno;
     const OnExit unlock([&] { (void) flock(control, LOCK_UN); });
-    if (!(config->info.lo_flags & LO_FLAGS_READ_ONLY)) {
-        const OwnedFd attached(open_attached(status, *config));
-        if (attached) {
-            (void) flock(control, LOCK_UN);
-            return join_attached(attached.get(), status, lock_op, *config, ret);
-        }
-        if (attached.get() != -ENOENT)
-            return attached.get();
+    // Also for who only reads: on a device of his own he would see what was there before the others began.
+    const OwnedFd attached(open_attached(status, *config));
+    if (attached) {
+        (void) flock(control, LOCK_UN);
+        return join_attached(attached.get(), status, lock_op, *config, ret);
     }
+    if (attached.get() != -ENOENT)
+        return attached.get();
     const int nr = ioctl(control, LOOP_CTL_GET_FREE);
     if (nr < 0)
         return -errno;

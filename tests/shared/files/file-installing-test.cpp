@@ -1,11 +1,13 @@
 #include "shared/files/file-installing.h"
 
+#include "basic/files/inode-flags.h"
 #include "basic/io/descriptor.h"
 #include "shared/files/tree-ownership.h"
 #include "shared/files/tree-removal.h"
 #include "tests/support/isolated-case.h"
 
 #include <gtest/gtest.h>
+#include <linux/fs.h>
 #include <string>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -65,6 +67,24 @@ TEST_F(FileInstalling, ATreeChangesHandsFromTheBottomUp) {
     EXPECT_EQ(status.st_gid, 1235u);
     EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 0755, 0), 0);
     EXPECT_EQ(fd_chown_recursive(openat(fd.get(), "file", O_RDONLY | O_CLOEXEC), 0, 0, 07777), -ENOTDIR);
+}
+
+TEST_F(FileInstalling, ATreeGoesBackToItsOwnerFromHalfway) {
+    const std::string tree = folder + "/tree", part = tree + "/part";
+    ASSERT_EQ(mkdir(part.c_str(), 0755), 0);
+    const OwnedFd file(openat(fd.get(), "tree/part/file", O_CREAT | O_RDONLY | O_CLOEXEC, 0644));
+    const auto pin = [&](unsigned flags) {
+        return chattr_full(AT_FDCWD, part.c_str(), flags, FS_IMMUTABLE_FL, nullptr, nullptr, ChattrFlags());
+    };
+    if (geteuid() != 0 || path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0) < 0 ||
+        pin(FS_IMMUTABLE_FL) < 0)
+        GTEST_SKIP() << "no right to give files away and to pin them";
+    EXPECT_EQ(path_chown_recursive(tree.c_str(), 1, 1, 07777, 0), -EPERM);
+    EXPECT_GE(pin(0), 0);
+    struct stat status;
+    EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
+    ASSERT_EQ(fstat(file.get(), &status), 0);
+    EXPECT_EQ(status.st_uid, 1234u);
 }
 
 TEST_F(FileInstalling, ATreeOfAnyDepthWithoutTheFilesOfOthers) {

@@ -1,11 +1,13 @@
 // Real images on loop devices, mounted by the kernel.
 #include "shared/images/dissected-images.h"
 
+#include "basic/io/descriptor.h"
 #include "basic/users/user-identity.h"
 #include "tests/support/disk-image.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -134,6 +136,28 @@ TEST(ImageMounting, SharesTheFileSystemOfAnImage) {
             umount2(reader.c_str(), 0);
             umount2(writer.c_str(), 0);
         }
+
+        // What is written without the journal is lost when the old one is played back.
+        Attached image(disk.path());
+        ASSERT_EQ(image.mount(reader, DISSECT_IMAGE_MOUNT_READ_ONLY), 0);
+        EXPECT_EQ(loop_device_flock(image.loop.get(), LOCK_UN), 0);
+        mount(writer, nullptr);
+        EXPECT_EQ(text_of_file("/proc/self/mountinfo").find("norecovery"), std::string::npos);
+        umount2(reader.c_str(), 0);
+        umount2(writer.c_str(), 0);
+
+        // So nobody writes beside those that left out a journal which is still to be played back.
+        mount(writer, nullptr);
+        EXPECT_EQ(syncfs(OwnedFd(open(writer.c_str(), O_RDONLY | O_CLOEXEC)).get()), 0);
+        const std::string path = scratch.path("cut.raw");
+        std::filesystem::copy_file(disk.path(), path);
+        umount2(writer.c_str(), 0);
+        Attached cut(path);
+        ASSERT_EQ(cut.mount(reader, DISSECT_IMAGE_MOUNT_READ_ONLY), 0);
+        EXPECT_EQ(cut.mount(writer), -EBUSY);
+        umount2(reader.c_str(), 0);
+        EXPECT_EQ(cut.mount(writer), 0);
+        umount2(writer.c_str(), 0);
     });
 }
 
