@@ -296,6 +296,8 @@ static int generic_array_bisect(JournalFile *f, uint64_t first, uint64_t n, cons
             break;
         TRY(moved);
         const uint64_t capacity = journal_file_entry_array_n_items(f, o);
+        if (capacity == 0) // whoever deletes a file may clear it meanwhile
+            break;
         uint64_t i;
         const int r =
             TRY(bisect_array(f, o, std::min(capacity, n - at.total), at.last_index, needle, direction, &i));
@@ -455,7 +457,7 @@ static int last_or_first_for_data(JournalFile *f, const DataEntries &d, Directio
 
 int journal_file_move_to_entry_for_data(JournalFile *f, Object *d, Direction direction, Object **ret,
                                         uint64_t *ret_offset) {
-    check(f && d && d->object.type == OBJECT_DATA);
+    check(f && d);
     Found found;
     const int r = last_or_first_for_data(f, DataEntries(d), direction, &found);
     return r > 0 ? give(f, found, ret, ret_offset) : r;
@@ -463,7 +465,7 @@ int journal_file_move_to_entry_for_data(JournalFile *f, Object *d, Direction dir
 
 static int find_for_data(JournalFile *f, const Object *d, const Needle &needle, Direction direction,
                          Object **ret, uint64_t *ret_offset) {
-    check(f && d && d->object.type == OBJECT_DATA);
+    check(f && d);
     Found found;
     const int r = bisect_for_data(f, DataEntries(d), needle, direction, &found);
     return r > 0 ? give(f, found, ret, ret_offset) : r;
@@ -503,7 +505,7 @@ int journal_file_move_to_entry_by_monotonic(JournalFile *f, cv_id128_t boot_id, 
 int journal_file_move_to_entry_by_monotonic_for_data(JournalFile *f, Object *d, cv_id128_t boot_id,
                                                      uint64_t monotonic, Direction direction, Object **ret,
                                                      uint64_t *ret_offset) {
-    check(f && d && d->object.type == OBJECT_DATA);
+    check(f && d);
     const DataEntries wanted(d);
     Object *boot_object;
     int r = find_boot(f, boot_id, &boot_object);

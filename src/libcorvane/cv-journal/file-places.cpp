@@ -18,6 +18,28 @@ static bool has_numbers_of(const JournalFile *f, const Location &l) {
            !(l.realtime_set && h->head_entry_seqnum <= l.seqnum && h->head_entry_realtime > l.realtime);
 }
 
+// So does one that began within the numbers of the sought boot and has no entry of it, whatever the clock
+// said.
+static bool is_of_later_boot(JournalFile *f, const Location &l) {
+    const uint64_t head = f->header->head_entry_seqnum;
+    return l.boot_seqnum > 0 && cv_id128_equal(l.seqnum_id, f->header->seqnum_id) && head >= l.boot_seqnum &&
+           head <= l.seqnum &&
+           journal_file_move_to_entry_by_monotonic(f, l.boot_id, 0, DIRECTION_DOWN, nullptr, nullptr) == 0;
+}
+
+void find_boot_seqnum(cv_journal *j, Location *l) {
+    l->boot_seqnum = 0;
+    if (!l->seqnum_set || !l->monotonic_set)
+        return;
+    for (auto *f : values<JournalFile>(j->files)) {
+        Object *o;
+        if (cv_id128_equal(l->seqnum_id, f->header->seqnum_id) &&
+            journal_file_move_to_entry_by_monotonic(f, l->boot_id, 0, DIRECTION_DOWN, &o, nullptr) > 0 &&
+            (l->boot_seqnum == 0 || o->entry.seqnum < l->boot_seqnum))
+            l->boot_seqnum = o->entry.seqnum;
+    }
+}
+
 int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
     const bool down = direction == DIRECTION_DOWN;
     const uint64_t end = journal_file_newest_entry(f) + 1;
@@ -25,6 +47,10 @@ int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t 
     *ret = from_beginning ? BEGINNING : end; // also when the file knows none of the values
     if (l.type == LOCATION_HEAD || l.type == LOCATION_TAIL)
         return 0;
+    if (is_of_later_boot(f, l)) {
+        *ret = BEGINNING;
+        return 0;
+    }
 
     uint64_t p;
     int r;
@@ -163,14 +189,16 @@ void take_place(cv_journal *j, JournalFile *f) {
     if (!j->has_places || j->location.type == LOCATION_SEEK) // it will be sought
         return;
     take_current_entry(j, f);
+    for (const auto *other : values<JournalFile>(j->files))
+        if (other != f && cv_id128_equal(other->file_id, f->file_id)) { // it still has its old name, too
+            f->place = other->place;
+            return;
+        }
     if (const auto *left = hashmap_get<LeftPlace>(j->places_left, &f->file_id)) {
         f->place = left->place;
         return;
     }
     f->place = BEGINNING;
-    for (const auto *other : values<JournalFile>(j->files))
-        if (other != f && cv_id128_equal(other->file_id, f->file_id)) // it still has its old name, too
-            f->place = other->place;
     for (const auto *left : values<LeftPlace>(j->places_left))
         pass_over_copies(f, left->last);
 }

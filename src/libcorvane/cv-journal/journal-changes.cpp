@@ -124,8 +124,10 @@ static void process_inotify_event(cv_journal *j, const struct inotify_event *e) 
             return;
         if (e->mask & appeared)
             add_file_by_name(j, d->path, name);
-        else if (f && e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
+        else if (f && e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT)) {
             remove_file_real(j, f);
+            add_new_search_paths(j); // its entries may have moved there
+        }
     } else if (!d->is_root && !*name) {
         if (e->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))
             remove_directory(j, d);

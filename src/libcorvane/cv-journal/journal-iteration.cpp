@@ -169,6 +169,8 @@ static int find_first(cv_journal *j, Direction direction, JournalFile **ret) {
 }
 
 static int step(cv_journal *j, Direction direction) {
+    if (!j->has_places)
+        find_boot_seqnum(j, &j->location);
     for (;;) {
         JournalFile *first;
         TRY(find_first(j, direction, &first));

@@ -206,7 +206,10 @@ int journal_file_read_object_header(JournalFile *f, ObjectType type, uint64_t of
 }
 
 int journal_file_pin_object(JournalFile *f, Object *o) {
-    return mmap_cache_fd_pin(f->cache_fd, static_cast<MMapCacheCategory>(o->object.type), o, o->object.size);
+    const ObjectHeader h = o->object;
+    if (h.size == 0 || h.type >= _OBJECT_TYPE_MAX) // whoever deletes a file may clear it meanwhile
+        return -EBADMSG;
+    return mmap_cache_fd_pin(f->cache_fd, static_cast<MMapCacheCategory>(h.type), o, h.size);
 }
 
 int journal_file_next_hash_offset(JournalFile *f, uint64_t next, uint64_t *offset, uint64_t *depth,

@@ -18,6 +18,7 @@ struct Location {
     uint64_t realtime, monotonic;
     cv_id128_t boot_id;
     uint64_t xor_hash;
+    uint64_t boot_seqnum; // the first number of the boot, 0 when it isn't known
 };
 
 enum MatchType : int { MATCH_DISCRETE, MATCH_OR_TERM, MATCH_AND_TERM };
@@ -91,6 +92,7 @@ bool journal_origin_changed(const cv_journal *j);
 int add_root_directory(cv_journal *j, const char *path, bool may_be_missing);
 int add_directory(cv_journal *j, const char *prefix, const char *dirname);
 int add_search_paths(cv_journal *j);
+void add_new_search_paths(cv_journal *j);
 void add_file_by_name(cv_journal *j, const char *prefix, const char *name);
 JournalFile *find_file_by_name(const cv_journal *j, const char *prefix, const char *name);
 void remove_file_real(cv_journal *j, JournalFile *f);
@@ -110,6 +112,7 @@ constexpr uint64_t BEGINNING = 1; // before all entries
 
 int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t *ret);
 void estimate_realtime(cv_journal *j, Location *l); // from the files that know the number or the boot
+void find_boot_seqnum(cv_journal *j, Location *l);
 bool was_shown_by_others(cv_journal *j, const JournalFile *f, Direction direction);
 // What a file has shown stays shown when the file leaves, and when it comes back under another name.
 void leave_place(cv_journal *j, JournalFile *f);

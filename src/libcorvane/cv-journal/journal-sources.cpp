@@ -442,6 +442,16 @@ int add_search_paths(cv_journal *j) {
     return 0;
 }
 
+// The log may have got its lasting place since the reader was opened.
+void add_new_search_paths(cv_journal *j) {
+    const bool is_given = j->no_new_files || j->path || (j->root_fd >= 0 && !(j->flags & CV_JOURNAL_OS_ROOT));
+    for (const char *path : {"/run/log/journal", "/var/log/journal"}) {
+        const OwnedString key = strjoin(j->prefix ?: "", path);
+        if (!is_given && key && !hashmap_contains(j->directories_by_path, key.get()))
+            (void) add_root_directory(j, path, true);
+    }
+}
+
 // ---- Opening and closing ----
 
 static OwnedJournal journal_new(int flags, const char *path, const char *name_space) {

@@ -5,7 +5,10 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "libcorvane/cv-journal/journal-appending.h"
 #include "libcorvane/cv-journal/journal-reader.h"
+
+#include <string.h>
 
 static int journal_file_newest_monotonic_compare(const void *a, const void *b) {
     const uint64_t x = static_cast<const JournalFile *>(a)->newest_monotonic_usec,
@@ -86,6 +89,25 @@ static int find_newest(JournalFile *f, Newest *ret) {
     return 0;
 }
 
+// Whose entries they are. The header names the machine that wrote the file, which may have got them from
+// others.
+static cv_id128_t machine_of(JournalFile *f) {
+    constexpr char name[] = "_MACHINE_ID";
+    constexpr size_t length = sizeof name - 1;
+    Object *o;
+    void *data;
+    size_t size;
+    char text[CV_ID128_STRING_MAX] = {};
+    cv_id128_t id;
+    if (journal_file_find_field_object(f, name, length, &o, nullptr) <= 0 ||
+        journal_file_data_payload(f, nullptr, o->field.head_data_offset, name, length, 0, &data, &size) <=
+            0 ||
+        size != length + sizeof text)
+        return f->header->machine_id;
+    memcpy(text, static_cast<const char *>(data) + length + 1, sizeof text - 1);
+    return cv_id128_from_string(text, &id) < 0 ? f->header->machine_id : id;
+}
+
 int journal_file_read_tail_timestamp(cv_journal *j, JournalFile *f) {
     TRY(journal_file_fstat(f));
     const usec_t mtime = timespec_load(&f->last_stat.st_mtim);
@@ -100,7 +122,7 @@ int journal_file_read_tail_timestamp(cv_journal *j, JournalFile *f) {
     f->newest_boot_id = newest.boot_id;
     f->newest_monotonic_usec = newest.monotonic;
     f->newest_realtime_usec = newest.realtime;
-    f->newest_machine_id = f->header->machine_id;
+    f->newest_machine_id = machine_of(f);
     f->newest_mtime = mtime;
     return put_into_queue(j, f);
 }

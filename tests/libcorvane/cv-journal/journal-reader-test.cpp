@@ -127,6 +127,15 @@ TEST(JournalReader, CursorsLeadBack) {
     EXPECT_EQ(from(other.get(), cv_journal_seek_cursor(other.get(), ("z=1;" + time).c_str())), "2");
     for (const char *bad : {"i=1", "s=00000000000000000000000000000000", "t=1;;x=1", "t", "t=z", "s=x;i=1"})
         EXPECT_EQ(cv_journal_seek_cursor(other.get(), bad), -EINVAL) << bad;
+
+    // Entries of one time, in a file that the boot began after others.
+    JournalWriter b(scratch.path("b.journal"), {}, a.get());
+    for (int i = 5; i < 8; i++)
+        b.add_at(a.realtime + 1, a.monotonic + 1, {"N=" + std::to_string(i)});
+    const OwnedJournal both = open_directory(scratch.path());
+    EXPECT_EQ(cv_journal_next_skip(both.get(), 7), 7);
+    ASSERT_EQ(cv_journal_get_cursor(both.get(), Out(cursor)), 0);
+    EXPECT_EQ(from(both.get(), cv_journal_seek_cursor(both.get(), cursor.get())), "6");
 }
 
 TEST(JournalReader, ShowsWhatMatches) {

@@ -156,15 +156,19 @@ TEST(PowerCut, CursorsOfLostEntriesLeadToTheNextBoot) {
     ASSERT_EQ(journal_file_open(-EBADF, scratch.path("cut.journal").c_str(), O_RDONLY, {}, 0, 0, nullptr,
                                 before.cache.get(), nullptr, Out(cut)),
               0);
-    JournalWriter next(path, {}, cut.get());
-    next.next_boot();
-    next.realtime = before.realtime;
-    for (int i = 20; i < 40; i++)
-        next.add({"N=" + std::to_string(i)});
-    OwnedJournal j;
-    ASSERT_EQ(cv_journal_open_directory(Out(j), scratch.path().c_str(), 0), 0);
-    ASSERT_EQ(cv_journal_seek_cursor(j.get(), cursor.get()), 0);
-    const std::vector<int> shown = all(j.get(), cv_journal_next);
-    ASSERT_EQ(shown.size(), 20u);
-    EXPECT_EQ(shown.front(), 20);
+    for (const usec_t clock : {before.realtime, before.realtime / 2}) { // which may have stopped, too
+        JournalWriter next(path, {}, cut.get());
+        next.next_boot();
+        next.realtime = clock;
+        for (int i = 20; i < 40; i++)
+            next.add({"N=" + std::to_string(i)});
+        OwnedJournal j;
+        ASSERT_EQ(cv_journal_open_directory(Out(j), scratch.path().c_str(), 0), 0);
+        ASSERT_EQ(cv_journal_seek_cursor(j.get(), cursor.get()), 0);
+        const std::vector<int> shown = all(j.get(), cv_journal_next);
+        ASSERT_EQ(shown.size(), 20u) << clock;
+        EXPECT_EQ(shown.front(), 20);
+        next.close();
+        std::filesystem::remove(path);
+    }
 }
