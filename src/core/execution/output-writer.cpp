@@ -6,11 +6,14 @@
 #include "basic/net/socket-address.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
+#include "basic/process/process-facts.h"
+#include "basic/process/signal-names.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "fundamental/text-basics.h"
 
 #include <fcntl.h>
+#include <linux/oom.h>
 #include <string.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
@@ -103,10 +106,13 @@ static Stream *accept_stream(int devices, int door) {
 }
 
 // Services may live on when user space starts again. So does this process, as its name says, and it keeps no
-// root file system for that. It goes by itself where a log service has come up and nobody writes any more.
+// root file system for that. It goes by itself where a log service has come up and nobody writes any more. If
+// it went before, most of those that write would end, too.
 [[noreturn]] static void write_output(int devices, int door) {
     const int events = epoll_create1(EPOLL_CLOEXEC);
     epoll_event event = {EPOLLIN, {nullptr}};
+    (void) ignore_signals(SIGTERM, SIGINT, SIGHUP);
+    (void) set_oom_score_adjust(OOM_SCORE_ADJ_MIN); // it has a copy of the manager's memory
     if (chdir(HOME) < 0 || chroot(".") < 0 || events < 0 ||
         epoll_ctl(events, EPOLL_CTL_ADD, door, &event) < 0)
         _exit(EXIT_FAILURE);

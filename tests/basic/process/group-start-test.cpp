@@ -6,7 +6,9 @@
 #include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <linux/kcmp.h>
 #include <string.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -28,6 +30,8 @@ TEST(GroupStart, WaitsForNoFrozenGroup) {
              *environment[] = {variable.data(), nullptr};
         pid_t cold, other;
         ASSERT_EQ(start_in_group(directory, "/bin/sh", arguments, environment, &cold), 0);
+        // Whoever ends one of several processes for lack of memory ends all that share it.
+        EXPECT_NE(syscall(SYS_kcmp, getpid(), cold, KCMP_VM, 0, 0), 0);
         memset(command.data(), 'x', command.size());
         memset(variable.data(), 'x', variable.size());
         command = "exit 3";
