@@ -9,6 +9,7 @@
 #include "basic/text/paths.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/cgroup-settings.h"
+#include "core/control-groups/cgroup-setup.h"
 #include "core/manager/news-order.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-queues.h"
@@ -25,11 +26,26 @@ struct WatchTexts {
     const char *file, *add_failed, *put_failed;
 };
 
+static bool can_watch(Manager *m) {
+    if (m->cgroup_inotify_fd >= 0)
+        return true;
+    if (manager_watch_groups(m) < 0)
+        return false;
+    for (Unit *u : values<Unit>(m->cgroup_unit)) { // those that had to go without
+        (void) unit_watch_cgroup(u);
+        (void) unit_watch_cgroup_memory(u);
+        unit_cgroup_catchup(u);
+    }
+    return true;
+}
+
 static int add_watch(Unit *u, Hashmap **units_by_watch, int *watch, const WatchTexts &texts) {
     OwnedString path;
     if (hashmap_ensure_allocated(units_by_watch, &trivial_hash_ops) < 0 ||
         cg_get_path(MANAGER_HIERARCHY, u->cgroup_path, texts.file, Out(path)) < 0)
         return log_oom();
+    if (!can_watch(u->manager))
+        return 0;
     const int added = inotify_add_watch(u->manager->cgroup_inotify_fd, path.get(), IN_MODIFY);
     if (added < 0) {
         if (errno == ENOENT) // removed meanwhile

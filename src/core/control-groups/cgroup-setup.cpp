@@ -79,7 +79,7 @@ static int make_empty_source(Manager *m) {
     return r < 0 ? log_error_errno(r, "Failed to disable cgroup empty event source: %m") : 0;
 }
 
-static int make_inotify_source(Manager *m) {
+int manager_watch_groups(Manager *m) {
     m->cgroup_inotify_event_source = cv_event_source_disable_unref(m->cgroup_inotify_event_source);
     m->cgroup_inotify_fd = safe_close(m->cgroup_inotify_fd);
     m->cgroup_inotify_fd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
@@ -156,7 +156,7 @@ int manager_setup_cgroup(Manager *m) {
     TRY(log_layout(fs_path.get()));
     TRY(make_empty_source(m));
     if (cg_unified_controller(MANAGER_HIERARCHY) > 0)
-        TRY(make_inotify_source(m));
+        (void) manager_watch_groups(m); // others may have used up what root can have: each watch tries again
     else
         install_release_agent(m);
     TRY(enter_scope(m, fs_path.get()));

@@ -232,8 +232,10 @@ int exec_spawn(Unit *unit, ExecCommand *command, const ExecContext *context, Exe
     log_command_line(unit, command);
 
     OwnedString group;
-    if (params->cgroup_path && TRY_STEP(exec_params_get_cgroup_path(params, cgroup_context, Out(group)),
-                                        "Failed to acquire subcgroup path: %m") > 0)
+    const bool is_delegated =
+        params->cgroup_path && TRY_STEP(exec_params_get_cgroup_path(params, cgroup_context, Out(group)),
+                                        "Failed to acquire subcgroup path: %m") > 0;
+    if (is_delegated)
         TRY_STEP(cg_create(hierarchy, group.get()), "Failed to create subcgroup '%s': %m", group.get());
 
     OwnedStream state;
@@ -253,7 +255,8 @@ int exec_spawn(Unit *unit, ExecCommand *command, const ExecContext *context, Exe
     TRY_STEP(fdset_cloexec(fds.get(), false), "Failed to set O_CLOEXEC on serialized fds: %m");
 
     provide_log(unit, *context);
-    const bool joins_later = joins_after_opening(unit, *context, *params);
+    // Its owner may have frozen it: a process that starts there would keep all of the manager's descriptors.
+    const bool joins_later = is_delegated || joins_after_opening(unit, *context, *params);
     pid_t pid;
     TRY(start_executor(unit, joins_later ? nullptr : group.get(), fileno(state.get()), &pid));
     log_unit_debug(unit, "Forked %s as %i", command->path, pid);

@@ -6,6 +6,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/process/child-process.h"
+#include "basic/process/errands.h"
 #include "basic/process/io-priority.h"
 #include "basic/text/paths.h"
 #include "core/execution/dynamic-users.h"
@@ -367,7 +368,12 @@ void exec_params_deep_clear(ExecParameters *p) {
 void remove_tree_later(char *path) {
     if (path && !path_equal(path, "/run/corvane/empty")) {
         log_debug("Spawning process to nuke '%s'", path);
-        (void) asynchronous_rm_rf(path, REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES);
+        run_errand(
+            [](const void *tree) {
+                (void) rm_rf_at(AT_FDCWD, static_cast<const char *>(tree),
+                                REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES);
+            },
+            path, strlen(path) + 1);
     }
     free(path);
 }

@@ -215,7 +215,8 @@ int unit_set_exec_params(Unit *u, ExecParameters *p) {
     p->prefix = m->prefix;
     set_flags(p->flags, EXEC_PASS_LOG_UNIT | EXEC_CHOWN_DIRECTORIES, MANAGER_IS_SYSTEM(m));
     set_flags(p->flags, EXEC_CGROUP_DELEGATE, unit_cgroup_delegate(u));
-    p->cgroup_path = u->cgroup_realized ? u->cgroup_path : nullptr; // some containers have no groups
+    const bool has_groups = m->pin_cgroupfs_fd >= 0; // some containers have none
+    p->cgroup_path = u->cgroup_realized || has_groups ? u->cgroup_path : nullptr;
     p->cgroup_id = u->cgroup_id;
     p->received_credentials_directory = m->received_credentials_directory;
     p->received_encrypted_credentials_directory = m->received_encrypted_credentials_directory;
