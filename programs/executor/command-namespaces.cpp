@@ -77,7 +77,9 @@ static bool needs_mount_namespace(const StartedCommand &c) {
 
 void make_user_namespace(StartedCommand &c) {
     const bool is_asked_for = c.context.private_users, is_root = geteuid() == 0;
-    const bool allows_others = !is_root && (needs_mount_namespace(c) || c.context.protect_hostname);
+    const bool allows_others =
+        !is_root &&
+        (needs_mount_namespace(c) || exec_needs_network_namespace(&c.context) || c.context.protect_hostname);
     if (!is_asked_for && !allows_others)
         return;
     if (enter_owner_of_shared_namespaces(c))

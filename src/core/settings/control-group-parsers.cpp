@@ -342,9 +342,12 @@ CONFIG_PARSER(config_parse_blockio_bandwidth) {
     TARGET(CGroupContext, c);
     constexpr auto links = &CGroupBlockIODeviceBandwidth::device_bandwidths;
     WARN_OF_BLOCKIO();
+    constexpr auto number = [](CGroupBlockIODeviceBandwidth *item, const char *key) -> uint64_t & {
+        return streq(key, "BlockIOReadBandwidth") ? item->rbps : item->wbps;
+    };
     if (is_empty(rvalue)) {
         for (CGroupBlockIODeviceBandwidth *item : each_in_list<links>(c->blockio_device_bandwidths))
-            item->rbps = item->wbps = CGROUP_LIMIT_MAX;
+            number(item, lvalue) = CGROUP_LIMIT_MAX;
         return 0;
     }
     SPLIT_DEVICE_SETTING("device node", "bandwidth", path, value);
@@ -356,6 +359,6 @@ CONFIG_PARSER(config_parse_blockio_bandwidth) {
         ensure_device<links>(c->blockio_device_bandwidths, path.get(), no_bandwidths);
     if (!item)
         return log_oom();
-    (streq(lvalue, "BlockIOReadBandwidth") ? item->rbps : item->wbps) = bytes;
+    number(item, lvalue) = bytes;
     return 0;
 }

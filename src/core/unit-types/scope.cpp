@@ -444,6 +444,7 @@ static int watch_process(Scope &s, const char *value, FDSet *fds) {
 using StreamRecord = Scope;
 static constexpr StreamLine<Scope> lines[] = {
     STATE(scope_state),
+    RESULT("result", result, scope_result),
     YES_NO("was-abandoned", was_abandoned),
     TEXT("controller", controller),
     PROCESS("control-pid", control_pid),

@@ -9,6 +9,7 @@
 #include "shared/install/unit-drop-ins.h"
 #include "shared/labels/labelled-files.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -97,7 +98,7 @@ static int write_control_file(Unit *u, UnitWriteFlags flags, const char *name, c
     strv_uniq(u->dropin_paths);
     if (directory == u->manager->lookup_paths.persistent_control && u->manager->lookup_paths.runtime_control)
         TRY(remove_until_reboot(u, name));
-    u->dropin_mtime = now(CLOCK_REALTIME);
+    u->dropin_mtime = std::max(u->dropin_mtime, now(CLOCK_REALTIME)); // the clock may have been set back
     return 0;
 }
 
