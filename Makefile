@@ -16,8 +16,9 @@ bench: build
 	bench/service-managers build/$(PRESET)
 
 # Lays out what an image gets below DESTDIR.
-install: build
+install:
 	@test -n "$(DESTDIR)" || { echo "Where is the image's root? make install DESTDIR=FOLDER"; exit 1; }
+	@$(MAKE) build
 	DESTDIR="$(abspath $(DESTDIR))" cmake --install build/$(PRESET)
 
 build:

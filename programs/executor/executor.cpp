@@ -56,7 +56,7 @@ void give_up(const char *status, int error, const char *reason, ...) {
     (void) vsnprintf(text, sizeof text, reason, arguments);
     va_end(arguments);
     log_error_errno(error, "%s", text);
-    if (manager_error_fd >= 0)
+    if (manager_error_fd >= 0 && !log_on_console())
         (void) dprintf(manager_error_fd, "%s: %s\n", unit_name, text);
     _exit(exit_status_from_string(status));
 }

@@ -115,6 +115,8 @@ static int open_log(const StartedCommand &c, Log log) {
     int fd = log == Log::Kernel ? -ENOENT : connect_journal(c);
     if (IN_SET(fd, -ENOENT, -ECONNREFUSED))
         fd = open_output_writer(identifier(c), c.context.syslog_priority, c.context.syslog_level_prefix);
+    if (fd < 0 && c.params.runtime_scope != RUNTIME_SCOPE_SYSTEM) // a user's manager may write there, too
+        fd = checked(fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     if (fd >= 0)
         return fd;
     log_warning_errno(fd, "There is no log for the output of the command, dropping it: %m");

@@ -13,6 +13,7 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "programs/service-manager/next-stage.h"
 #include "shared/labels/labelled-files.h"
 #include "shared/machine/host-name.h"
 #include "shared/machine/machine-identity.h"
@@ -85,7 +86,7 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
     const bool is_container = detect_container() > 0;
     bool loaded_policy = false;
     dual_timestamp_now(&start.security_start);
-    if (!is_container)
+    if (!is_container && owns_machine())
         TRY(start_hardware(&loaded_policy));
     dual_timestamp_now(&start.security_finish);
     (void) mac_init(); // what is mounted next gets its labels; it says itself what fails
@@ -100,7 +101,7 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
     const int r = loopback_setup();
     if (r < 0)
         log_warning_errno(r, "Failed to set up the loopback interface, ignoring: %m");
-    if (!is_container)
+    if (!is_container && owns_machine())
         lock_down_efi_variables();
     return 0;
 }

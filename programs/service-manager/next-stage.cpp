@@ -219,11 +219,10 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
 
 // ---- The end ----
 
-// File systems and hardware belong to the first PID namespace, and only its process 1 puts them away.
-static bool owns_machine() {
+bool owns_machine() {
     constexpr ino_t FIRST_PID_NAMESPACE = 0xEFFFFFFC;
-    struct stat status;
-    return getpid() == 1 && stat("/proc/self/ns/pid", &status) == 0 && status.st_ino == FIRST_PID_NAMESPACE;
+    struct stat status; // none where the kernel knows no others
+    return getpid() == 1 && (stat("/proc/self/ns/pid", &status) < 0 || status.st_ino == FIRST_PID_NAMESPACE);
 }
 
 static void put_file_systems_away() {

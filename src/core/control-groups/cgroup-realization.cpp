@@ -223,9 +223,11 @@ static int update_cgroup(Unit *u, CGroupMask target_mask, CGroupMask enable_mask
 
     const CGroupMask supported = u->manager->cgroup_supported;
     const int created = cg_create_everywhere(supported, target_mask, u->cgroup_path);
-    if (created < 0)
-        return log_unit_error_errno(u, created, "Failed to create cgroup %s: %m",
-                                    empty_to_root(u->cgroup_path));
+    if (created < 0) { // containers may be given none, as the manager has said
+        const int level = created == -EROFS || ERRNO_IS_PRIVILEGE(created) ? LOG_DEBUG : LOG_ERR;
+        return log_unit_full_errno(u, level, created, "Failed to create cgroup %s: %m",
+                                   empty_to_root(u->cgroup_path));
+    }
     if (created > 0) { // nothing is attached to it, and it counts from 0
         unit_remove_bpf(u, CGROUP_MASK_BPF);
         u->oom_kill_last = u->managed_oom_kill_last = 0;
@@ -339,7 +341,8 @@ unsigned manager_dispatch_cgroup_realize_queue(Manager *m) {
             look_at_members(u);
         const int r = realize_now(u, state);
         if (r < 0)
-            log_warning_errno(r, "Failed to realize cgroups for queued unit %s, ignoring: %m", u->id);
+            log_full_errno(r == -EROFS || ERRNO_IS_PRIVILEGE(r) ? LOG_DEBUG : LOG_WARNING, r,
+                           "Failed to realize cgroups for queued unit %s, ignoring: %m", u->id);
         n++;
     }
     return n;

@@ -13,6 +13,7 @@
 #include "core/control-groups/socket-programs.h"
 #include "core/manager/news-order.h"
 #include "fundamental/check.h"
+#include "fundamental/error-classes.h"
 #include "fundamental/result.h"
 #include "shared/machine/control-group-making.h"
 
@@ -111,7 +112,7 @@ static int enter_scope(Manager *m, const char *fs_path) {
     if (r < 0) {
         if (MANAGER_IS_TEST_RUN(m))
             return 0;
-        if (r == -EROFS) { // as in many containers
+        if (r == -EROFS || (MANAGER_IS_SYSTEM(m) && ERRNO_IS_PRIVILEGE(r))) { // as in many containers
             log_warning("The control groups are read-only: units are known by their main processes alone.");
             return 0;
         }

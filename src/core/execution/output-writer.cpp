@@ -16,6 +16,7 @@
 #include <linux/oom.h>
 #include <string.h>
 #include <sys/epoll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -36,6 +37,7 @@ struct Sender {
 struct Stream {
     Sender sender;
     int fd, log; // each has its own, as the kernel limits how much goes into one
+    bool is_kernel_log;
     size_t size;
     char text[LINE_MAX_SIZE + 1]; // with room for an end
 };
@@ -54,19 +56,34 @@ static int find_door(Door *ret) {
     return ret->socket ? 0 : -errno;
 }
 
-static int open_kernel_log(int devices) {
+// Containers have no log of the kernel. Who runs one reads what process 1 writes.
+static int open_log(int devices, bool *ret_is_kernel) {
     const int fd = openat(devices, "kmsg", O_WRONLY | O_NOCTTY | O_CLOEXEC);
-    return fd < 0 ? -errno : fd;
+    *ret_is_kernel = fd >= 0;
+    const int log = fd >= 0 ? fd : fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    return log < 0 ? -errno : log;
 }
 
 // ---- The process ----
 
+// Whoever runs a container may stop reading for a while. Process 1 waits for room when it writes there, so
+// half of the pipe is its own.
+static bool has_room(int log) {
+    const int size = fcntl(log, F_GETPIPE_SZ);
+    int unread;
+    return size < 0 || ioctl(log, FIONREAD, &unread) < 0 || unread < size / 2;
+}
+
 static void write_line(const Stream &s, const char *text) {
+    if (!has_room(s.log))
+        return;
     int priority = s.sender.priority;
     if (s.sender.has_own_priorities)
         (void) syslog_parse_priority(&text, &priority, false);
     char line[sizeof s.sender.identifier + sizeof s.text + 16];
-    const int length = snprintf(line, sizeof line, "<%i>%s: %s\n", priority, s.sender.identifier, text);
+    const int length = s.is_kernel_log
+                           ? snprintf(line, sizeof line, "<%i>%s: %s\n", priority, s.sender.identifier, text)
+                           : snprintf(line, sizeof line, "%s: %s\n", s.sender.identifier, text);
     // Not by dprintf(), which gives up where a file has no positions.
     (void) !write(s.log, line, static_cast<size_t>(length));
 }
@@ -101,7 +118,7 @@ static Stream *accept_stream(int devices, int door) {
     sender.identifier[sizeof sender.identifier - 1] = '\0';
     stream->sender = sender;
     stream->fd = fd;
-    stream->log = open_kernel_log(devices);
+    stream->log = open_log(devices, &stream->is_kernel_log);
     return stream.release();
 }
 
@@ -111,7 +128,7 @@ static Stream *accept_stream(int devices, int door) {
 [[noreturn]] static void write_output(int devices, int door) {
     const int events = epoll_create1(EPOLL_CLOEXEC);
     epoll_event event = {EPOLLIN, {nullptr}};
-    (void) ignore_signals(SIGTERM, SIGINT, SIGHUP);
+    (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE);
     (void) set_oom_score_adjust(OOM_SCORE_ADJ_MIN); // it has a copy of the manager's memory
     if (chdir(HOME) < 0 || chroot(".") < 0 || events < 0 ||
         epoll_ctl(events, EPOLL_CTL_ADD, door, &event) < 0)
@@ -145,8 +162,9 @@ int start_output_writer() {
     if (connect(door.socket.get(), address, door.length) >= 0 &&
         (send(door.socket.get(), "", 1, MSG_DONTWAIT | MSG_NOSIGNAL) >= 0 || errno == EAGAIN))
         return 0;
-    const OwnedFd devices(open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC)),
-        log(TRY(open_kernel_log(devices.get())));
+    const OwnedFd devices(open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    bool is_kernel_log;
+    const OwnedFd log(TRY(open_log(devices.get(), &is_kernel_log)));
     (void) sockaddr_un_unlink(&door.address);
     const mode_t old_mask = umask(0077); // the manager's commands write as root
     const int r = bind(door.socket.get(), address, door.length) < 0 ? -errno : 0;

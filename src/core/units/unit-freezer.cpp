@@ -5,6 +5,7 @@
 #include "core/bus/unit-signals.h"
 #include "core/control-groups/cgroup-accounting.h"
 #include "core/control-groups/cgroup-settings.h"
+#include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
@@ -46,6 +47,7 @@ int unit_thaw(Unit *u) { return unit_freezer_action(u, FREEZER_THAW); }
 
 static void complete(Unit *u, FreezerState state) {
     u->freezer_state = state;
+    unit_add_to_dbus_queue(u);
     (void) bus_unit_send_pending_freezer_message(u, false);
 }
 void unit_frozen(Unit *u) { complete(u, FREEZER_FROZEN); }
