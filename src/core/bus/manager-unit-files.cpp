@@ -1,6 +1,8 @@
 // The manager's methods on unit files and on the links that enable them.
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/text-escape.h"
+#include "basic/time/rate-limit.h"
 #include "core/bus/bus-access.h"
 #include "core/bus/manager-methods.h"
 #include "core/bus/manager-signals.h"
@@ -279,8 +281,12 @@ MANAGER_METHOD(manager_method_get_unit_file_links) {
     const int r = unit_file_disable(manager_of(manager)->runtime_scope,
                                     UNIT_FILE_DRY_RUN | flag_if(runtime, UNIT_FILE_RUNTIME), nullptr, names,
                                     &changes.items, &changes.n);
-    if (r < 0)
-        return log_error_errno(r, "Failed to get file links for %s: %m", name);
+    if (r < 0) { // anybody may ask, without end and for any text
+        static constinit RateLimit failures{.interval = 10 * USEC_PER_SEC, .burst = 20, .num = 0, .begin = 0};
+        const OwnedString shown(cescape(name));
+        return log_full_errno(ratelimit_below(&failures) ? LOG_ERR : LOG_DEBUG, r,
+                              "Failed to get file links for %s: %m", or_none(shown.get()));
+    }
     OwnedMessage reply;
     TRY(cv_bus_message_new_method_return(message, Out(reply)));
     TRY(cv_bus_message_open_container(reply.get(), 'a', "s"));

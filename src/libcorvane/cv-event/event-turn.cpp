@@ -415,6 +415,14 @@ static void take_turns(cv_event *e, cv_event_source *s) {
     e->pending.sort(s, urgency_of(s));
 }
 
+// One event may take longer than the whole interval: the others get their time after it all the same.
+static void count_time(RateLimit &share, usec_t begin) {
+    const usec_t end = now(CLOCK_MONOTONIC);
+    share.num += static_cast<unsigned>(end - begin);
+    if (share.num > share.burst && end - share.begin > share.interval)
+        share.begin = end - share.burst;
+}
+
 [[gnu::always_inline]] static inline int source_dispatch(cv_event *e, cv_event_source *s) {
     if (s->rate_limit.interval > 0 && !ratelimit_below(&s->rate_limit)) {
         TRY(event_source_enter_ratelimited(s));
@@ -444,7 +452,7 @@ static void take_turns(cv_event *e, cv_event_source *s) {
         r = source_kind(s).call(s);
         s->dispatching = false;
         if (s->shares_time)
-            s->rate_limit.num += static_cast<unsigned>(now(CLOCK_MONOTONIC) - begin);
+            count_time(s->rate_limit, begin);
     }
     callback_returned(e, s, r, "Event source %s (type %s) returned error, %s: %m");
     return 1;
