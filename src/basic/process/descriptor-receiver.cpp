@@ -17,15 +17,34 @@
 #include <sched.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-static constexpr usec_t PATIENCE = 250 * USEC_PER_MSEC, PATIENCE_FOR_BYTES = 2 * USEC_PER_SEC;
+static constexpr usec_t MOMENT = USEC_PER_MSEC, PATIENCE = 250 * USEC_PER_MSEC,
+                        PATIENCE_FOR_BYTES = 2 * USEC_PER_SEC;
 static constexpr size_t OPEN_MAX = 4096;
 static constexpr unsigned CLOSERS_MAX = 32;
 static constexpr int BYTES_ONLY = TAKE_DESCRIPTORS + 1; // asked of the helper like a DescriptorUse
+
+// How far the helper is, for both processes. Closing may take the kernel many seconds, in which another
+// helper goes on.
+namespace {
+struct Progress {
+    msghdr dropped; // the kernel writes its flags before it closes what came with the message
+    bool is_closing;
+};
+} // namespace
+static Progress *progress;
+constexpr int NOT_YET = -1;
+
+static bool is_taken_off() {
+    return __atomic_load_n(&progress->dropped.msg_flags, __ATOMIC_ACQUIRE) != NOT_YET;
+}
+static bool is_closing() { return __atomic_load_n(&progress->is_closing, __ATOMIC_ACQUIRE); }
+static void set_closing(bool closing) { __atomic_store_n(&progress->is_closing, closing, __ATOMIC_RELEASE); }
 
 // ---- In the helper ----
 
@@ -75,7 +94,7 @@ static size_t take_message(int socket, int *fds) {
 // The kernel closes what nobody takes, which is over at once, also for a file that a program serves. One
 // signal ends the lingering of all connections among them.
 static void drop_message(int socket) {
-    without_lingering([](int from) { (void) recv(from, nullptr, 0, MSG_DONTWAIT); }, socket);
+    without_lingering([](int from) { (void) recvmsg(from, &progress->dropped, MSG_DONTWAIT); }, socket);
 }
 
 static void hand_on_bytes(int socket, int caller) {
@@ -105,8 +124,10 @@ static void take_off(int socket, bool hand_on, int caller) {
         (file ? leftovers[n_leftovers++] : fds[n_others++]) = fd;
     }
     const iovec answer = {const_cast<size_t *>(&n), sizeof n};
+    set_closing(true);
     (void) send_many_fds_iov_sa(caller, harmless, static_cast<size_t>(n_harmless), &answer, 1, nullptr, 0, 0);
     without_lingering([](int n_open) { close_many(fds, static_cast<size_t>(n_open)); }, n_others);
+    set_closing(false);
     if (n_leftovers > 0)
         start_closer();
 }
@@ -139,6 +160,12 @@ static int channel = -EBADF;
 
 static int start_helper() {
     OwnedFdPair ends;
+    void *shared = mmap(nullptr, sizeof *progress, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED)
+        return -errno;
+    if (progress) // the last helper goes on with that
+        (void) munmap(progress, sizeof *progress);
+    progress = static_cast<Progress *>(shared);
     channel = safe_close(channel);
     if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends.fds) < 0)
         return -errno;
@@ -153,8 +180,14 @@ static int start_helper() {
 
 static bool ask_helper(int socket, int use) {
     const iovec request = {&use, sizeof use};
-    return (is_running_child(helper) || start_helper() >= 0) &&
-           send_one_fd_iov_sa(channel, socket, &request, 1, nullptr, 0, 0) >= 0;
+    if (progress)
+        for (const usec_t end = now(CLOCK_MONOTONIC) + MOMENT; is_closing() && helper > 0; sched_yield())
+            if (now(CLOCK_MONOTONIC) > end)
+                helper = 0; // it ends when it is done
+    if (!is_running_child(helper) && start_helper() < 0)
+        return false;
+    progress->dropped.msg_flags = NOT_YET;
+    return send_one_fd_iov_sa(channel, socket, &request, 1, nullptr, 0, 0) >= 0;
 }
 
 static void end_helper() {
@@ -186,6 +219,13 @@ int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n)
     }
     size_t n;
     iovec answer = {&n, sizeof n};
+    for (usec_t left = PATIENCE; use == DROP_DESCRIPTORS && left > 0; left -= MOMENT)
+        if (fd_wait_for_event(channel, POLLIN, MOMENT) != 0)
+            break;
+        else if (is_taken_off()) {
+            helper = 0; // it ends when it is done
+            return 1;
+        }
     if (fd_wait_for_event(channel, POLLIN, PATIENCE) > 0 &&
         receive_many_fds_iov(channel, &answer, 1, ret, ret_n, 0) == sizeof n)
         return static_cast<int>(n);

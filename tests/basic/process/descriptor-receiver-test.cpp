@@ -28,17 +28,24 @@ TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
         EXPECT_FALSE(hands_on(DROP_DESCRIPTORS));
 
         LingeringConnection connection;
-        const SilentFile file("/run/silent");
-        if (!connection.fd || !file.fd)
-            GTEST_SKIP() << "no loopback network, or no file systems in user space";
+        if (!connection.fd)
+            GTEST_SKIP() << "no loopback network";
         send(connection.fd.get());
         connection.fd.reset(); // the message has the last copy
         EXPECT_FALSE(hands_on(DROP_DESCRIPTORS));
-        for (const DescriptorUse use : {TAKE_DESCRIPTORS, COUNT_DESCRIPTORS, DROP_DESCRIPTORS}) {
+        send(harmless.get());
+        EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS)); // by a helper that hasn't got the file
+
+        const SilentFile file("/run/silent");
+        if (!file.fd)
+            GTEST_SKIP() << "no file systems in user space";
+        for (const DescriptorUse use : {TAKE_DESCRIPTORS, COUNT_DESCRIPTORS}) {
             send(file.fd.get());
             EXPECT_FALSE(hands_on(use)) << use;
         }
         send(harmless.get());
         EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS));
+        send(file.fd.get());
+        EXPECT_FALSE(hands_on(DROP_DESCRIPTORS));
     });
 }
