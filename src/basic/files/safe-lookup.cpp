@@ -56,7 +56,8 @@ int refuse_link(int fd, ChaseFlags flags) {
     return -EREMCHG;
 }
 
-bool is_ours(uid_t owner) { return owner == 0 || owner == geteuid(); }
+// Without root's rights nobody has anything to lose that his other programs don't risk, too.
+bool is_ours(uid_t owner) { return owner == 0 || geteuid() != 0; }
 
 // One object on the way, held open so that nobody can put another in its place.
 struct Place {
@@ -189,7 +190,8 @@ int Walk::check_transition(const Place &from, const Place &to) {
 // What the kernel shows as a file, without room for any, does more for root than for others.
 static bool is_kept(const Place &place) {
     struct statfs room;
-    return fstatfs(place.fd.get(), &room) >= 0 && room.f_blocks > 0;
+    return fstatfs(place.fd.get(), &room) >= 0 &&
+           (room.f_blocks > 0 || room.f_type == RAMFS_MAGIC || room.f_type == TMPFS_MAGIC);
 }
 
 bool Walk::is_leaders(const Place &place) const { return place.status.st_uid == guest && is_kept(place); }
@@ -339,12 +341,16 @@ int Walk::name_missing(const char *name, Place *ret_made) {
     return -ENOENT;
 }
 
-// Who serves a file system says whose all in there is, so it counts as his.
+// Who serves a file system says whose all in there is, so it counts as his. Elsewhere nobody else makes links
+// in a closed folder of ours: one there only bears his number, as after "chown -R".
 int Walk::is_our_link(Place &link) const {
     uid_t mounter;
-    if (TRY(file_system_is_served(link.status.st_dev, &mounter)) > 0 && mounter != 0)
+    if (TRY(file_system_is_served(link.status.st_dev, &mounter)) > 0 && mounter != 0) {
         link.status.st_uid = mounter;
-    return is_ours(link.status.st_uid);
+        return is_ours(mounter);
+    }
+    return is_ours(link.status.st_uid) ||
+           (is_ours(here.status.st_uid) && !(here.status.st_mode & (S_IWGRP | S_IWOTH)));
 }
 
 int Walk::follow(Place &link) {

@@ -3,6 +3,7 @@
 #include "basic/files/file-reading.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/io/transfer-loops.h"
+#include "basic/log/log.h"
 #include "basic/process/child-process.h"
 #include "basic/process/descriptor-sweep.h"
 #include "basic/process/process-identity.h"
@@ -71,8 +72,9 @@ struct Look {
     int *result = nullptr;
 };
 } // namespace
-static constinit Question questions[16] = {};
-static constexpr usec_t PATIENCE = USEC_PER_SEC, GOOD_FOR = USEC_PER_SEC;
+static constinit Question questions[256] = {};
+// The disks of a server may have to wake up first. While one is gone, the others get less.
+static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, LESS_PATIENCE = USEC_PER_SEC, GOOD_FOR = USEC_PER_SEC;
 static thread_local dev_t left_alone; // by the last look
 
 // It may stay for ever, and must keep nothing open as long.
@@ -88,7 +90,7 @@ static bool has_ended(const Question &question) {
     return question.asker.fd < 0 || fd_wait_for_event(question.asker.fd, POLLIN, 0) != 0;
 }
 
-static int ask(dev_t device, Look look) {
+static int ask(dev_t device, Look look, usec_t patience) {
     Question *question = std::ranges::find(questions, device, &Question::device);
     if (question == std::end(questions))
         question = std::ranges::find_if(questions, has_ended);
@@ -105,7 +107,7 @@ static int ask(dev_t device, Look look) {
     question->device = device;
     const pid_t asker = TRY(clone_with_nested_stack(look_for_caller, CLONE_FILES | SIGCHLD, &look));
     TRY(pidref_set_pid(&question->asker, asker));
-    if (fd_wait_for_event(question->asker.fd, POLLIN, PATIENCE) > 0)
+    if (fd_wait_for_event(question->asker.fd, POLLIN, patience) > 0)
         question->answered = now(CLOCK_MONOTONIC);
     return *look.result;
 }
@@ -121,10 +123,14 @@ int enter_in_time(dev_t device, int fd) {
         struct statfs status;
         return statfs(static_cast<const char *>(place), &status) < 0 ? -errno : 0;
     };
-    OwnedString path;
-    TRY(fd_get_path(fd, Out(path)));
-    if (mounter == 0 && ask(device, {has_room, path.get(), -EBADF}) != -EHOSTDOWN)
-        return 0;
+    if (mounter == 0 && (last == std::end(questions) || has_ended(*last))) {
+        OwnedString path;
+        TRY(fd_get_path(fd, Out(path)));
+        const usec_t patience = std::ranges::all_of(questions, has_ended) ? PATIENCE : LESS_PATIENCE;
+        if (ask(device, {has_room, path.get(), -EBADF}, patience) != -EHOSTDOWN)
+            return 0;
+        log_warning("The file system at %s doesn't answer, going on as if it weren't there.", path.get());
+    }
     left_alone = device;
     return -EHOSTDOWN;
 }
@@ -132,5 +138,5 @@ int enter_in_time(dev_t device, int fd) {
 int ask_in_time(int (*look)(const void *what), const void *what, int fd) {
     left_alone = 0;
     const int r = look(what);
-    return r > 0 || !left_alone ? r : ask(left_alone, {look, what, fd});
+    return r > 0 || !left_alone ? r : ask(left_alone, {look, what, fd}, LESS_PATIENCE);
 }

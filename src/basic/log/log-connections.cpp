@@ -107,7 +107,7 @@ int log_open_console() {
 // room go to the kernel's log, which has a limit.
 int log_send(int fd, const msghdr *message) {
     static thread_local RateLimit waiting{
-        .interval = USEC_PER_SEC, .burst = 50 * USEC_PER_MSEC, .num = 0, .begin = 0}; // counts microseconds
+        .interval = USEC_PER_SEC, .burst = 500 * USEC_PER_MSEC, .num = 0, .begin = 0}; // counts microseconds
     const bool is_manager = is_service_manager();
     const int flags = MSG_NOSIGNAL | (is_manager && !ratelimit_below(&waiting) ? MSG_DONTWAIT : 0);
     const usec_t begin = is_manager ? now(CLOCK_MONOTONIC) : 0;

@@ -56,7 +56,8 @@ static constexpr off_t ENVIRONMENT_SIZE_MAX = 6 * 1024 * 1024;
 static int merge_file(const Unit *unit, const char *path, OwnedStrings &environment) {
     OwnedStrings assignments;
     OwnedStream file;
-    if (path_equal(path, "/dev/null"))
+    OwnedString place; // a link there takes a file back, too
+    if (chase(path, nullptr, CHASE_TO_LOOK, Out(place), nullptr) >= 0 && path_equal(place.get(), "/dev/null"))
         return 0;
     TRY(fopen_regular(path, nullptr, CHASE_TO_READ, nullptr, Out(file)));
     struct stat status;

@@ -97,9 +97,11 @@ static int load_table(Manager *manager, bool set_flags, OwnedSet &ret_sources) {
         const char *what = mnt_fs_get_source(fs), *where = mnt_fs_get_target(fs);
         if (!what || !where)
             return 0;
-        if (_set_put_strndup_full(InOut(ret_sources), &path_hash_ops_free, what, SIZE_MAX) < 0)
+        const int is_new = _set_put_strndup_full(InOut(ret_sources), &path_hash_ops_free, what, SIZE_MAX);
+        if (is_new < 0)
             return log_oom();
-        device_found_node(manager, what, DEVICE_FOUND_MOUNT, DEVICE_FOUND_MOUNT);
+        if (is_new > 0) // a disk may be mounted a thousand times
+            device_found_node(manager, what, DEVICE_FOUND_MOUNT, DEVICE_FOUND_MOUNT);
         setup_unit(manager, what, where, or_empty(mnt_fs_get_options(fs)), or_empty(mnt_fs_get_fstype(fs)),
                    set_flags);
         return 0;
@@ -223,14 +225,15 @@ bool mount_subsystem_ratelimited(Manager *manager) {
     return manager->mount_event_source && cv_event_source_is_ratelimited(manager->mount_event_source) > 0;
 }
 
-// Jobs of mounts waited until the table could be trusted again.
+// Jobs of mounts waited until the table could be trusted again. They run at once: where reading it takes all
+// of the share, the next change would let them wait anew, and so for ever.
 static int on_ratelimit_expire(cv_event_source *, void *manager) {
     Manager *m = static_cast<Manager *>(manager);
+    (void) mount_process_proc_self_mountinfo(m);
     for (Job *j : values<Job>(m->jobs))
         if (j->unit->type == UNIT_MOUNT)
             job_add_to_run_queue(j);
-    manager_trigger_run_queue(m);
-    return 0;
+    return manager_dispatch_run_queue(nullptr, m);
 }
 
 // Users mount as much as they like, and each change means to read all of it. The administrator may count the

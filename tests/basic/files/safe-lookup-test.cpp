@@ -233,6 +233,8 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     put("his", HE, HE, 0755);
     put("his/new", HE, HE, 0700);
     put("his/new/secret", 0, 0, 0600);
+    folder.folder("all");
+    put("all", 0, 0, 01777);
     folder.link("his/by-root", "../open");
     plant("his/now", "new");
     plant("his/out", folder.path("open"));
@@ -242,8 +244,9 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     plant("his/kernels", "/proc/" + std::to_string(getpid()) + "/comm");
     plant("his/root", "/proc/self/root/etc/shadow");
     plant("his/near", "../open");
-    folder.link("open/others", "../his/near");
-    ASSERT_EQ(lchown(folder.path("open/others").c_str(), 2, 2), 0);
+    plant("open/given", "../closed"); // only root can have made it there
+    folder.link("all/others", "../his/near");
+    ASSERT_EQ(lchown(folder.path("all/others").c_str(), 2, 2), 0);
 
     const auto found = [&](const std::string &path, ChaseFlags use) {
         OwnedFd fd;
@@ -256,8 +259,9 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     } cases[] = {
         {"his/now/secret", yes, yes},  {"his/by-root/secret", yes, yes}, {"his/out", yes, no},
         {"his/out/file", yes, no},     {"his/out/secret", no, no},       {"his/out/groups", yes, yes},
-        {"open/others/file", yes, no}, {"open/others/groups", no, no},   {"his/shut/file", no, no},
+        {"all/others/file", yes, no},  {"all/others/groups", no, no},    {"his/shut/file", no, no},
         {"closed/his/up", no, no},     {"his/kernels", no, no},          {"his/root", no, no},
+        {"open/given/file", yes, yes},
     };
     for (const auto &[path, reading, writing] : cases) {
         EXPECT_GE(found(path, CHASE_TO_LOOK), 0) << path;
@@ -296,7 +300,7 @@ static void serve_owner(int device, uid_t owner) {
                          .attr = {.ino = 1, .mode = S_IFDIR | 0755, .nlink = 2, .uid = owner}});
 }
 
-// File systems that never answer hold the service manager up for a second at most, and once. It looks at
+// File systems that never answer hold the service manager up only once. It looks at
 // those of others through somebody else's eyes. All other programs wait.
 TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
     const OwnedFd his_device(open("/dev/fuse", O_RDWR | O_CLOEXEC)),
