@@ -237,8 +237,8 @@ static int bus_socket_read_auth(cv_bus *bus) {
     if (!grown)
         return -ENOMEM;
     bus->rbuffer = grown;
-    const ssize_t n =
-        bus_read_bytes(bus, static_cast<char *>(grown) + bus->rbuffer_size, size - bus->rbuffer_size, false);
+    const ssize_t n = bus_read_bytes(bus, static_cast<char *>(grown) + bus->rbuffer_size,
+                                     size - bus->rbuffer_size, bus->can_fds);
     if (n <= 0)
         return static_cast<int>(n);
     bus->rbuffer_size += static_cast<size_t>(n);

@@ -234,7 +234,7 @@ int bus_message_from_malloc(cv_bus *bus, void *buffer, size_t length, int *fds, 
 
     uint32_t announced_fds = 0;
     TRY(read_fields(m.get(), &announced_fds));
-    m->lacks_fds = bus->takes_turns && n_fds == 0 && announced_fds > 0; // dropped in a flood
+    m->lacks_fds = bus->takes_turns && n_fds < announced_fds; // dropped in a flood, or a served file
     if ((announced_fds != n_fds && !m->lacks_fds) || !has_required_fields(m.get()))
         return -EBADMSG;
     // Only the library itself speaks as the local peer.
