@@ -602,9 +602,13 @@ TEST(CommandSandbox, LoginSessions) {
         machine.folder.file("variables", "FROM_LOGIN=yes\nWORD=login\n");
         machine.unit("a.service", "[Service]\nPAMName=small-machine\nUser=daemon\nEnvironment=WORD=unit\n"
                                   "ExecStart=/bin/sh -c 'echo $$FROM_LOGIN $$WORD > /srv/seen; sleep 0.2'\n");
-        machine.boot("a.service");
+        // As for a user's manager: the end of the command ends the session, whatever else gets no signal.
+        machine.unit("b.service", "[Unit]\nAfter=a.service\n[Service]\nPAMName=small-machine\nUser=nobody\n"
+                                  "KillMode=mixed\nExecStart=/bin/sleep 0.2\n");
+        machine.boot("a.service b.service");
         EXPECT_TRUE(machine.writes("seen", "yes unit\n"));
-        EXPECT_TRUE(machine.writes("sessions", "open_session daemon\nclose_session daemon\n"));
+        EXPECT_TRUE(machine.writes("sessions", "close_session daemon\n"));
+        EXPECT_TRUE(machine.writes("sessions", "close_session nobody\n"));
         EXPECT_TRUE(machine.logs("a.service: Deactivated successfully."));
     });
 }

@@ -125,8 +125,9 @@ int manager_setup_memory_pressure_event_source(Manager *m) {
         return 0;
     r = cv_event_source_set_memory_pressure_period(m->memory_pressure_event_source, threshold,
                                                    2 * USEC_PER_SEC);
-    if (r < 0)
-        log_warning_errno(r, "Failed to adjust memory pressure threshold, ignoring: %m");
+    if (r < 0) // a user's manager is told by the system's when memory counts as short
+        log_full_errno(r == -EBUSY ? LOG_DEBUG : LOG_WARNING, r,
+                       "Failed to adjust memory pressure threshold, ignoring: %m");
     return 0;
 }
 

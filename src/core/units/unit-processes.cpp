@@ -402,6 +402,36 @@ struct PhaseKill {
     }
 };
 
+static bool closes_session(const PidRef *process) {
+    uid_t owner;
+    return streq(CommandName(process), "(cv-pam)") && pidref_get_uid(process, &owner) >= 0 &&
+           owner == geteuid();
+}
+
+static int add_session_end(const PidRef *process, int, void *helpers) {
+    if (closes_session(process))
+        (void) set_put(static_cast<Set *>(helpers), number_pointer(process->pid));
+    return 0;
+}
+
+static int tell_session_end(const PidRef *process, int, void *) {
+    return closes_session(process) && pidref_kill(process, SIGTERM) >= 0;
+}
+
+// Where only the command was told to end, nobody has told the helper that closes its login session. It does
+// what matters after a logout, such as locking the home.
+static int end_session(Unit *u, const KillContext *c) {
+    const OwnedSet helpers = TRY_NEW(OwnedSet(set_new(nullptr)));
+    (void) cg_kill_recursive(u->cgroup_path, 0, CGroupFlags(), nullptr, add_session_end, helpers.get());
+    if (set_size(helpers.get()) == 0)
+        return 0;
+    if (c->send_sigkill) // now, as what the helper starts isn't to go with the others
+        (void) cg_kill_recursive(u->cgroup_path, c->final_kill_signal, CGROUP_SIGCONT | CGROUP_IGNORE_SELF,
+                                 helpers.get(), log_kill, u);
+    return cg_kill_recursive(u->cgroup_path, 0, CGroupFlags(), nullptr, tell_session_end, u) > 0 &&
+           group_tells_its_end(u);
+}
+
 int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidRef *main_pid,
                       const PidRef *control_pid, bool main_pid_alien) {
     if (c->kill_mode == KILL_NONE)
@@ -418,6 +448,10 @@ int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidR
     if (u->cgroup_path &&
         (c->kill_mode == KILL_CONTROL_GROUP || (c->kill_mode == KILL_MIXED && phase == KILL_PHASE_FINAL)))
         wait |= TRY(kill.group(main_pid, control_pid)) > 0;
+    const ExecContext *const x = unit_get_exec_context(u);
+    if (!wait && u->cgroup_path && c->kill_mode == KILL_MIXED && phase != KILL_PHASE_FINAL && x &&
+        x->pam_name)
+        return end_session(u, c);
     return wait;
 }
 
