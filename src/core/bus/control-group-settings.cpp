@@ -7,6 +7,7 @@
 #include "core/bus/varlink-services.h"
 #include "core/control-groups/cgroup-realization.h"
 #include "core/control-groups/device-lists.h"
+#include "core/control-groups/memory-settings.h"
 
 #include <utility>
 
@@ -39,8 +40,6 @@ struct NumberSetting {
     bool has_scale = false;         // it can be given as a share of all memory, too
 };
 
-#define MEMORY(name, lowest, has_scale)                                                                      \
-    { name, CGROUP_MASK_MEMORY, lowest, UINT64_MAX, "infinity", "0", has_scale }
 #define CPU_WEIGHT(name)                                                                                     \
     { name, CGROUP_MASK_CPU, CGROUP_WEIGHT_IDLE, CGROUP_WEIGHT_MAX, "", "idle" }
 #define WEIGHT(name, controller, kind)                                                                       \
@@ -54,22 +53,6 @@ static constexpr NumberSetting numbers[] = {
     WEIGHT("StartupIOWeight", IO, WEIGHT),
     WEIGHT("BlockIOWeight", BLKIO, BLKIO_WEIGHT),
     WEIGHT("StartupBlockIOWeight", BLKIO, BLKIO_WEIGHT),
-
-    MEMORY("MemoryMin", 0, true),
-    MEMORY("MemoryLow", 0, true),
-    MEMORY("StartupMemoryLow", 0, false),
-    MEMORY("DefaultMemoryMin", 0, true),
-    MEMORY("DefaultMemoryLow", 0, true),
-    MEMORY("DefaultStartupMemoryLow", 0, false),
-    MEMORY("MemoryHigh", 1, true),
-    MEMORY("StartupMemoryHigh", 1, false),
-    MEMORY("MemoryMax", 1, true),
-    MEMORY("StartupMemoryMax", 1, false),
-    MEMORY("MemoryLimit", 1, true),
-    MEMORY("MemorySwapMax", 0, true),
-    MEMORY("StartupMemorySwapMax", 0, false),
-    MEMORY("MemoryZSwapMax", 0, true),
-    MEMORY("StartupMemoryZSwapMax", 0, false),
 
     {"TasksMax", CGROUP_MASK_PIDS, 1, UINT64_MAX, "infinity"},
 };
@@ -119,14 +102,23 @@ static int set_share(const TransientSetting &setting, const NumberSetting &numbe
     return take_number(setting, number, vanishes ? TRY_NEW(format_text("%lu", value)).get() : text.text);
 }
 
+static int set_if_named(const TransientSetting &setting, const NumberSetting &number) {
+    const char *const rest = setting.behind(number.name);
+    return !rest                                      ? 0
+           : !*rest                                   ? set_number(setting, number)
+           : number.has_scale && streq(rest, "Scale") ? set_share(setting, number)
+                                                      : 0;
+}
+
 static int set_any_number(const TransientSetting &setting) {
     for (const NumberSetting &number : numbers)
-        if (const char *rest = setting.behind(number.name)) {
-            if (!*rest)
-                return set_number(setting, number);
-            if (number.has_scale && streq(rest, "Scale"))
-                return set_share(setting, number);
-        }
+        if (const int r = set_if_named(setting, number))
+            return r;
+    for (const MemorySetting &memory : memory_settings)
+        if (const int r =
+                set_if_named(setting, {memory.name, CGROUP_MASK_MEMORY, memory.kind == MemoryKind::Limit,
+                                       UINT64_MAX, "infinity", "0", !memory.at_startup}))
+            return r;
     return 0;
 }
 

@@ -193,7 +193,7 @@ static int set_imported_credentials(const TransientSetting &setting) {
 int set_process_surroundings(const TransientSetting &set, const ExecContext *c) {
     return set_variables(set) ?: set_environment_files(set) ?: set.word(exec_input_from_string, "StandardInput")
         ?: set.word(exec_output_from_string, "StandardOutput", "StandardError") ?: set_stream(set)
-        ?: set_input_data(set, c) ?: set.path("TTYPath") ?: set.flag("TTYReset", "TTYVHangup", "TTYVTDisallocate")
+        ?: set_input_data(set, c)
         ?: set.number<unsigned>("TTYRows", "TTYColumns") ?: set_secrets(set) ?: set_credential_sources(set)
         ?: set_imported_credentials(set);
 }
@@ -261,7 +261,5 @@ static int set_log_patterns(const TransientSetting &setting) {
 }
 
 int set_process_logging(const TransientSetting &set) {
-    return set.text("SyslogIdentifier") ?: set.flag("SyslogLevelPrefix") ?: set.time("LogRateLimitIntervalUSec")
-        ?: set.number<unsigned>("LogRateLimitBurst") ?: set_log_namespace(set) ?: set_log_fields(set)
-        ?: set_log_patterns(set);
+    return set_log_namespace(set) ?: set_log_fields(set) ?: set_log_patterns(set);
 }

@@ -235,9 +235,7 @@ static int set_apparmor_profile(const TransientSetting &setting, ExecContext *c)
 // ---- The whole ----
 
 static int set_identity(const TransientSetting &set, ExecContext *c) {
-    return set.user("User", "Group") ?: set_groups(set) ?: set.text("PAMName", "UtmpIdentifier")
-        ?: set.flag("DynamicUser", "SetLoginEnvironment", "NoNewPrivileges", "RemoveIPC")
-        ?: set.word(exec_utmp_mode_from_string, "UtmpMode")
+    return set_groups(set) ?: set.word(exec_utmp_mode_from_string, "UtmpMode")
         ?: set.word(exec_keyring_mode_from_string, "KeyringMode")
         ?: set_capabilities(set, "CapabilityBoundingSet", c->capability_bounding_set)
         ?: set_capabilities(set, "AmbientCapabilities", c->capability_ambient_set) ?: set_label(set)
@@ -247,8 +245,7 @@ static int set_identity(const TransientSetting &set, ExecContext *c) {
 static int set_resources(const TransientSetting &set, ExecContext *c) {
     return set_number(set) ?: set_secure_bits(set, c) ?: set_wide_number(set) ?: set_resource_limit(set, c)
         ?: set_bits(set) ?: set_affinity_from_nodes(set, c)
-        ?: set.flag("CPUSchedulingResetOnFork", "NonBlocking", "IgnoreSIGPIPE", "LockPersonality", "MemoryKSM")
-        ?: set.mode("UMask") ?: set.word(check_personality, "Personality") ?: set_working_directory(set);
+        ?: set.word(check_personality, "Personality") ?: set_working_directory(set);
 }
 
 int bus_exec_context_set_transient_property(Unit *u, ExecContext *c, const char *name,

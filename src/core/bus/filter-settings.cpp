@@ -76,11 +76,7 @@ static int set_mount_propagation(const TransientSetting &setting) {
 }
 
 int set_sandbox_filters(const TransientSetting &set, ExecContext *c) {
-    return set.flag("PrivateTmp", "PrivateDevices", "PrivateNetwork", "PrivateIPC", "PrivateUsers", "PrivateMounts",
-                    "ProtectKernelTunables", "ProtectKernelModules", "ProtectKernelLogs", "ProtectClock",
-                    "ProtectControlGroups", "ProtectHostname", "MemoryDenyWriteExecute", "RestrictRealtime",
-                    "RestrictSUIDSGID")
-        ?: set.path("NetworkNamespacePath", "IPCNamespacePath") ?: set_namespaces(set, c) ?: set_mount_propagation(set)
+    return set_namespaces(set, c) ?: set_mount_propagation(set)
         ?: set.word(protect_system_from_string, "ProtectSystem") ?: set.word(protect_home_from_string, "ProtectHome")
         ?: set.word(protect_proc_from_string, "ProtectProc") ?: set.word(proc_subset_from_string, "ProcSubset")
         ?: set_rules(set) ?: set_architectures(set);

@@ -23,6 +23,5 @@ constexpr cv_bus_vtable bus_kill_vtable[] = {
 int bus_kill_context_set_transient_property(Unit *u, const char *name, cv_bus_message *message,
                                             unsigned flags, cv_bus_error *error) {
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.word(kill_mode_from_string, "KillMode") ?: set.flag("SendSIGHUP", "SendSIGKILL")
-        ?: set.signal("KillSignal", "RestartKillSignal", "FinalKillSignal", "WatchdogSignal");
+    return set.word(kill_mode_from_string, "KillMode");
 }

@@ -285,7 +285,7 @@ static int set_root_hash(const TransientSetting &setting) {
 
 int set_sandbox_paths(const TransientSetting &set) {
     return set_path_list(set) ?: set_search_path(set) ?: set_any_directory(set) ?: set_binds(set)
-        ?: set_temporary_filesystems(set) ?: set.flag("MountAPIVFS", "RootEphemeral")
-        ?: set.path("RootDirectory", "RootImage", "RootVerity") ?: set_root_hash(set) ?: set_root_image_options(set)
+        ?: set_temporary_filesystems(set) ?: set.flag("MountAPIVFS")
+        ?: set_root_hash(set) ?: set_root_image_options(set)
         ?: set_images(set) ?: set_image_policy(set);
 }

@@ -121,10 +121,9 @@ int bus_scope_set_property(Unit *u, const char *name, cv_bus_message *message, u
     if (u->load_state != UNIT_STUB)
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.time("TimeoutStopUSec", "RuntimeMaxUSec", "RuntimeRandomizedExtraUSec")
-        ?: set.word(oom_policy_from_string, "OOMPolicy") ?: set_pids(set) ?: set_pidfds(set) ?: set_controller(s, set)
+    return set.word(oom_policy_from_string, "OOMPolicy") ?: set_pids(set) ?: set_pidfds(set) ?: set_controller(s, set)
         ?: bus_kill_context_set_transient_property(u, name, message, flags, error)
-        ?: set_owner(set, "User", s->user) ?: set_owner(set, "Group", s->group);
+        ?: set_owner(set, "User", s->user) ?: set_owner(set, "Group", s->group) ?: set.take_as_read();
 }
 
 int bus_scope_commit_properties(Unit *u) {

@@ -236,24 +236,20 @@ static int set_stream(const TransientSetting &setting, const char *own, int &fd,
 }
 
 static int set_own(const TransientSetting &set, Service *s) {
-    return set.flag("PermissionsStartOnly", "RootDirectoryStartOnly", "RemainAfterExit", "GuessMainPID")
-        ?: set.word(service_type_from_string, "Type") ?: set.word(service_exit_type_from_string, "ExitType")
+    return set.word(service_type_from_string, "Type") ?: set.word(service_exit_type_from_string, "ExitType")
         ?: set.word(oom_policy_from_string, "OOMPolicy") ?: set.word(service_restart_from_string, "Restart")
         ?: set.word(service_restart_mode_from_string, "RestartMode")
         ?: set.word(notify_access_from_string, "NotifyAccess")
-        ?: set.time("RestartUSec", "RestartMaxDelayUSec", "RuntimeMaxUSec", "RuntimeRandomizedExtraUSec",
-                    "WatchdogUSec", "TimeoutStartUSec", "TimeoutStopUSec", "TimeoutAbortUSec")
-        ?: set.number<unsigned>("RestartSteps", "FileDescriptorStoreMax")
+        ?: set.time("TimeoutStartUSec", "TimeoutAbortUSec")
         ?: set.word(service_timeout_failure_mode_from_string, "TimeoutStartFailureMode", "TimeoutStopFailureMode")
         ?: set.word(exec_preserve_mode_from_string, "FileDescriptorStorePreserve") ?: set_pid_file(set)
-        ?: set.path("USBFunctionDescriptors", "USBFunctionStrings")
         ?: set.checked_text(service_name_is_valid, "BusName") ?: set_statuses(set)
         ?: set.commands("ExecCondition", "ExecStartPre", "ExecStart", "ExecStartPost", "ExecReload", "ExecStop",
                         "ExecStopPost")
         ?: set_stream(set, "StandardInputFileDescriptor", s->stdin_fd, s->exec_context.stdio_as_fds)
         ?: set_stream(set, "StandardOutputFileDescriptor", s->stdout_fd, s->exec_context.stdio_as_fds)
         ?: set_stream(set, "StandardErrorFileDescriptor", s->stderr_fd, s->exec_context.stdio_as_fds)
-        ?: set_open_files(set) ?: set.signal("ReloadSignal");
+        ?: set_open_files(set);
 }
 
 int bus_service_set_property(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
@@ -263,9 +259,10 @@ int bus_service_set_property(Unit *u, const char *name, cv_bus_message *message,
         return r;
     if (!u->transient || u->load_state != UNIT_STUB)
         return 0;
-    return set_own(TransientSetting(u, name, message, flags, error, UNIT_PRIVATE), s)
-               ?: bus_exec_context_set_transient_property(u, &s->exec_context, name, message, flags, error)
-               ?: bus_kill_context_set_transient_property(u, name, message, flags, error);
+    const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
+    return set_own(set, s)
+        ?: bus_exec_context_set_transient_property(u, &s->exec_context, name, message, flags, error)
+        ?: bus_kill_context_set_transient_property(u, name, message, flags, error) ?: set.take_as_read();
 }
 
 int bus_service_commit_properties(Unit *u) {

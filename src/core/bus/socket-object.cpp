@@ -179,18 +179,8 @@ static int set_ports(const TransientSetting &setting) {
 static bool has_no_specifier(const char *name) { return !strchr(name, '%'); }
 
 static int set_own(const TransientSetting &set) {
-    return set.flag("Accept", "FlushPending", "Writable", "KeepAlive", "NoDelay", "FreeBind", "Transparent",
-                    "Broadcast", "PassCredentials", "PassSecurity", "PassPacketInfo", "ReusePort", "RemoveOnStop",
-                    "SELinuxContextFromNet")
-        ?: set.number<int>("Priority", "IPTTL", "Mark")
-        ?: set.number<unsigned>("Backlog", "MaxConnections", "MaxConnectionsPerSource", "KeepAliveProbes",
-                                "TriggerLimitBurst", "PollLimitBurst")
-        ?: set.number<int64_t>("MessageQueueMaxMessages", "MessageQueueMessageSize")
-        ?: set.number<uint64_t>("ReceiveBuffer", "SendBuffer", "PipeSize") ?: set.mode("SocketMode", "DirectoryMode")
-        ?: set.time("TimeoutUSec", "KeepAliveTimeUSec", "KeepAliveIntervalUSec", "DeferAcceptUSec",
-                    "TriggerLimitIntervalUSec", "PollLimitIntervalUSec")
-        ?: set.text("SmackLabel", "SmackLabelIPIn", "SmackLabelIPOut") ?: set.user("SocketUser", "SocketGroup")
-        ?: set.checked_text(has_no_specifier, "TCPCongestion") ?: set.checked_text(fdname_is_valid, "FileDescriptorName")
+    return set.checked_text(has_no_specifier, "TCPCongestion")
+        ?: set.checked_text(fdname_is_valid, "FileDescriptorName")
         ?: set.checked_text(ifname_valid, "BindToDevice")
         ?: set.word(socket_timestamping_from_string_harder, "Timestamping")
         ?: set.word(socket_address_bind_ipv6_only_or_bool_from_string, "BindIPv6Only")
@@ -205,9 +195,10 @@ int bus_socket_set_property(Unit *u, const char *name, cv_bus_message *message, 
         return r;
     if (!u->transient || u->load_state != UNIT_STUB)
         return 0;
-    return set_own(TransientSetting(u, name, message, flags, error, UNIT_PRIVATE))
-               ?: bus_exec_context_set_transient_property(u, &s->exec_context, name, message, flags, error)
-               ?: bus_kill_context_set_transient_property(u, name, message, flags, error);
+    const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
+    return set_own(set)
+        ?: bus_exec_context_set_transient_property(u, &s->exec_context, name, message, flags, error)
+        ?: bus_kill_context_set_transient_property(u, name, message, flags, error) ?: set.take_as_read();
 }
 
 int bus_socket_commit_properties(Unit *u) {

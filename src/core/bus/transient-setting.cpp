@@ -3,6 +3,7 @@
 #include "basic/process/signal-names.h"
 #include "basic/text/paths.h"
 #include "basic/users/user-identity.h"
+#include "core/settings/setting-parsers.h"
 #include "core/settings/settings-table.h"
 
 #include <signal.h>
@@ -23,6 +24,45 @@ int TransientSetting::take_line(const char *key, const char *value, UnitWriteFla
     TRY(parse(unit->id, unit->fragment_path ?: unit->id, 0, section, 0, key, ltype, value, data, unit));
     (void) unit_write_settingf(unit, flags, key, "%s=%s", key, value);
     return 1;
+}
+
+int TransientSetting::take_as_read() const {
+    static constexpr struct {
+        ConfigParserCallback parse;
+        int (*take)(const TransientSetting &setting);
+        bool is_time = false;
+    } kinds[] = {
+        {config_parse_bool, [](const TransientSetting &s) { return s.take_flag(); }},
+        {config_parse_tristate, [](const TransientSetting &s) { return s.take_flag(); }},
+        {config_parse_int, [](const TransientSetting &s) { return s.take_number<int>(); }},
+        {config_parse_unsigned, [](const TransientSetting &s) { return s.take_number<unsigned>(); }},
+        {config_parse_long, [](const TransientSetting &s) { return s.take_number<int64_t>(); }},
+        {config_parse_iec_size, [](const TransientSetting &s) { return s.take_number<uint64_t>(); }},
+        {config_parse_mode, [](const TransientSetting &s) { return s.take_mode(); }},
+        {config_parse_signal, [](const TransientSetting &s) { return s.take_signal(); }},
+        {config_parse_unit_string_printf, [](const TransientSetting &s) { return s.take_text(nullptr); }},
+        {config_parse_unit_path_printf,
+         [](const TransientSetting &s) { return s.take_text(is_setting_path); }},
+        {config_parse_user_group_compat,
+         [](const TransientSetting &s) { return s.take_text(is_user_or_group); }},
+        {config_parse_sec, [](const TransientSetting &s) { return s.take_time(); }, true},
+        {config_parse_sec_fix_0, [](const TransientSetting &s) { return s.take_time(); }, true},
+    };
+    if (is("TimeoutCleanUSec")) // only files set it
+        return 0;
+    const char *const suffix = endswith(name, "USec");
+    const OwnedString key =
+        TRY_NEW(format_text("%.*s%s", int(suffix ? suffix - name : strlen(name)), name, suffix ? "Sec" : ""));
+    const char *const section = flags & UNIT_PRIVATE ? UNIT_VTABLE(unit)->private_section : "Unit";
+    ConfigParserCallback parse;
+    int ltype;
+    void *data;
+    if (TRY(config_item_perf_lookup(perf_table(load_fragment_gperf_lookup), section, key.get(), &parse,
+                                    &ltype, &data, unit)) > 0)
+        for (const auto &kind : kinds)
+            if (kind.parse == parse && kind.is_time == (suffix != nullptr))
+                return kind.take(*this);
+    return 0;
 }
 
 int TransientSetting::take_words(strv_view words, UnitWriteFlags escape, const char *mark) const {

@@ -37,6 +37,8 @@ public:
     int take_line(const char *key, const char *value, UnitWriteFlags escape = {}) const;
     // Without words it takes the old ones away.
     int take_words(strv_view words, UnitWriteFlags escape = {}, const char *mark = "") const;
+    // Takes any setting whose reader takes one flag, number, time, text or path: clients send such a value.
+    int take_as_read() const;
 
     // Values of one kind, with the names of the settings that have it.
     int flag(auto... own) const { return is(own...) ? take_flag() : 0; }

@@ -154,11 +154,6 @@ static int set_exit_status(const TransientSetting &setting) {
                         : setting.take(TRY_NEW(format_text("%i", status)).get());
 }
 
-static bool needs_path(ConditionType type) {
-    return type == CONDITION_NEEDS_UPDATE ||
-           (type >= CONDITION_PATH_EXISTS && type <= CONDITION_FILE_IS_EXECUTABLE);
-}
-
 static int set_conditions(const TransientSetting &setting) {
     const bool are_asserts = setting.is("Asserts");
     if (!are_asserts && !setting.is("Conditions"))
@@ -175,10 +170,10 @@ static int set_conditions(const TransientSetting &setting) {
             return setting.refuse("Invalid condition type: %s", name);
         if (!*parameter)
             return setting.refuse("Condition parameter in %s is empty", name);
-        if (needs_path(type) && !path_is_absolute(parameter))
+        if (condition_takes_path(type) && !path_is_absolute(parameter))
             return setting.refuse("Path in condition %s is not absolute: %s", name, parameter);
         // Without marks of its own before it, a parameter's first character could be taken for one.
-        if (!is_setting_text(parameter) || (needs_path(type) && !is_setting_path(parameter)) ||
+        if (!is_setting_text(parameter) || (condition_takes_path(type) && !is_setting_path(parameter)) ||
             (!negate && (*parameter == '!' || (!trigger && *parameter == '|'))))
             return setting.refuse("Invalid %s setting: %s", name, parameter);
         TRY(setting.take_line(name, TRY_NEW(strjoin(trigger ? "|" : "", negate ? "!" : "", parameter)).get(),
@@ -190,15 +185,10 @@ static int set_conditions(const TransientSetting &setting) {
 }
 
 static int set_of_new_unit(const TransientSetting &set) {
-    return set.path("SourcePath")
-        ?: set.flag("StopWhenUnneeded", "RefuseManualStart", "RefuseManualStop", "AllowIsolate", "DefaultDependencies",
-                    "SurviveFinalKillSignal", "IgnoreOnIsolate")
-        ?: set.word(job_mode_from_string, "OnSuccessJobMode", "OnFailureJobMode")
-        ?: set.time("JobTimeoutUSec", "JobRunningTimeoutUSec", "StartLimitIntervalUSec")
-        ?: set.number<unsigned>("StartLimitBurst") ?: set.text("JobTimeoutRebootArgument", "RebootArgument")
-        ?: set.word(collect_mode_from_string, "CollectMode") ?: set_emergency_action(set) ?: set_exit_status(set)
-        ?: set_conditions(set) ?: set_documentation(set) ?: set_slice(set) ?: set_required_mounts(set)
-        ?: set_dependencies(set) ?: set_client(set);
+    return set.word(job_mode_from_string, "OnSuccessJobMode", "OnFailureJobMode")
+        ?: set.time("JobTimeoutUSec", "JobRunningTimeoutUSec") ?: set.word(collect_mode_from_string, "CollectMode")
+        ?: set_emergency_action(set) ?: set_exit_status(set) ?: set_conditions(set) ?: set_documentation(set) ?: set_slice(set) ?: set_required_mounts(set)
+        ?: set_dependencies(set) ?: set_client(set) ?: set.take_as_read();
 }
 
 // ---- Settings of any unit, at any time ----
@@ -246,14 +236,12 @@ static int set_markers(const TransientSetting &setting) {
 
 static int set_one(Unit *u, const char *name, cv_bus_message *message, UnitWriteFlags flags,
                    cv_bus_error *error) {
-    int r = UNIT_VTABLE(u)->bus_set_property
-                ? UNIT_VTABLE(u)->bus_set_property(u, name, message, flags, error)
-                : 0;
     const TransientSetting setting(u, name, message, flags, error);
+    int r = set_description(setting) ?: set_markers(setting);
     if (r == 0 && u->transient && u->load_state == UNIT_STUB)
         r = set_of_new_unit(setting);
-    if (r == 0)
-        r = set_description(setting) ?: set_markers(setting);
+    if (r == 0 && UNIT_VTABLE(u)->bus_set_property)
+        r = UNIT_VTABLE(u)->bus_set_property(u, name, message, flags, error);
     return r != 0 ? r
                   : cv_bus_error_setf(error, "org.freedesktop.DBus.Error.PropertyReadOnly",
                                       "Cannot set property %s, or unknown property.", name);

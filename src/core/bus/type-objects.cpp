@@ -74,10 +74,8 @@ int bus_mount_set_property(Unit *u, const char *name, cv_bus_message *message, u
     if (!is_being_made(u))
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.path("Where") ?: set.text("What", "Options", "Type") ?: set.time("TimeoutUSec")
-        ?: set.mode("DirectoryMode") ?: set.flag("SloppyOptions", "LazyUnmount", "ForceUnmount", "ReadWriteOnly")
-        ?: bus_exec_context_set_transient_property(u, &m->exec_context, name, message, flags, error)
-        ?: bus_kill_context_set_transient_property(u, name, message, flags, error);
+    return bus_exec_context_set_transient_property(u, &m->exec_context, name, message, flags, error)
+        ?: bus_kill_context_set_transient_property(u, name, message, flags, error) ?: set.take_as_read();
 }
 
 int bus_mount_commit_properties(Unit *u) { return realize_again(u); }
@@ -239,10 +237,8 @@ int bus_timer_set_property(Unit *u, const char *name, cv_bus_message *message, u
     if (!is_being_made(u))
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.time("AccuracyUSec", "RandomizedDelayUSec") ?: set_obsolete_accuracy(set)
-        ?: set.flag("FixedRandomDelay", "WakeSystem", "Persistent", "RemainAfterElapse", "OnTimezoneChange",
-                    "OnClockChange")
-        ?: set_monotonic_timers(set) ?: set_calendar_timers(set) ?: set_obsolete_timer(set);
+    return set_obsolete_accuracy(set) ?: set_monotonic_timers(set) ?: set_calendar_timers(set)
+        ?: set_obsolete_timer(set) ?: set.take_as_read();
 }
 
 // ---- Paths ----
@@ -293,8 +289,7 @@ int bus_path_set_property(Unit *u, const char *name, cv_bus_message *message, un
     if (!is_being_made(u))
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.flag("MakeDirectory") ?: set.mode("DirectoryMode") ?: set.number<unsigned>("TriggerLimitBurst")
-        ?: set.time("TriggerLimitIntervalUSec") ?: set_paths(set);
+    return set_paths(set) ?: set.take_as_read();
 }
 
 // ---- Automounts ----
@@ -311,10 +306,8 @@ constexpr cv_bus_vtable bus_automount_vtable[] = {
 
 int bus_automount_set_property(Unit *u, const char *name, cv_bus_message *message, unsigned flags,
                                cv_bus_error *error) {
-    if (!is_being_made(u))
-        return 0;
-    const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.path("Where") ?: set.text("ExtraOptions") ?: set.time("TimeoutIdleUSec") ?: set.mode("DirectoryMode");
+    return is_being_made(u) ? TransientSetting(u, name, message, flags, error, UNIT_PRIVATE).take_as_read()
+                            : 0;
 }
 
 // ---- Devices, slices and targets ----

@@ -8,6 +8,7 @@
 #include "basic/system/kernel-names.h"
 #include "basic/text/string-vector.h"
 #include "core/control-groups/cgroup-paths.h"
+#include "core/control-groups/memory-settings.h"
 #include "core/manager/manager-state.h"
 #include "core/units/dump-lines.h"
 #include "fundamental/check.h"
@@ -21,33 +22,13 @@
 
 namespace {
 
-enum Phase { Always, StartupOnly };
-
-// A memory setting, the file that holds it, and the value it should have. Some values come from the slices
-// above.
-struct MemorySetting {
-    const char *name, *attribute;
-    uint64_t CGroupContext::*value;
-    uint64_t (*of_ancestors)(Unit *u);
-    Phase phase = Always;
-    bool may_be_missing = false; // in kernels without swap accounting
-};
-constexpr MemorySetting memory_settings[] = {
-    {"MemoryMin", "memory.min", &CGroupContext::memory_min, unit_get_ancestor_memory_min},
-    {"MemoryLow", "memory.low", &CGroupContext::memory_low, unit_get_ancestor_memory_low},
-    {"StartupMemoryLow", "memory.low", &CGroupContext::startup_memory_low,
-     unit_get_ancestor_startup_memory_low, StartupOnly},
-    {"MemoryHigh", "memory.high", &CGroupContext::memory_high, nullptr},
-    {"StartupMemoryHigh", "memory.high", &CGroupContext::startup_memory_high, nullptr, StartupOnly},
-    {"MemoryMax", "memory.max", &CGroupContext::memory_max, nullptr},
-    {"StartupMemoryMax", "memory.max", &CGroupContext::startup_memory_max, nullptr, StartupOnly},
-    {"MemorySwapMax", "memory.swap.max", &CGroupContext::memory_swap_max, nullptr, Always, true},
-    {"StartupMemorySwapMax", "memory.swap.max", &CGroupContext::startup_memory_swap_max, nullptr, StartupOnly,
-     true},
-    {"MemoryZSwapMax", "memory.zswap.max", &CGroupContext::memory_zswap_max, nullptr, Always, true},
-    {"StartupMemoryZSwapMax", "memory.zswap.max", &CGroupContext::startup_memory_zswap_max, nullptr,
-     StartupOnly, true},
-};
+// Protections come from the slices above, too.
+uint64_t value_in_force(Unit *u, const MemorySetting &setting) {
+    return setting.value == &CGroupContext::memory_min           ? unit_get_ancestor_memory_min(u)
+           : setting.value == &CGroupContext::memory_low         ? unit_get_ancestor_memory_low(u)
+           : setting.value == &CGroupContext::startup_memory_low ? unit_get_ancestor_startup_memory_low(u)
+                                                                 : unit_get_cgroup_context(u)->*setting.value;
+}
 
 // 1: the kernel has another value, 0: it has this one or none is expected there.
 int compare_with_kernel(Unit *u, const MemorySetting &setting, uint64_t *ret_kernel) {
@@ -57,17 +38,15 @@ int compare_with_kernel(Unit *u, const MemorySetting &setting, uint64_t *ret_ker
     if (unified == 0 || unit_has_name(u, SPECIAL_ROOT_SLICE) ||
         !(unit_get_target_mask(u) & CGROUP_MASK_MEMORY))
         return 0;
-    if (setting.phase == StartupOnly &&
-        !(u->manager &&
-          IN_SET(manager_state(u->manager), MANAGER_INITIALIZING, MANAGER_STARTING, MANAGER_STOPPING)))
+    if (setting.at_startup && !(u->manager && IN_SET(manager_state(u->manager), MANAGER_INITIALIZING,
+                                                     MANAGER_STARTING, MANAGER_STOPPING)))
         return -EINVAL;
     if (!u->cgroup_realized)
         return log_unit_debug_errno(u, EOWNERDEAD, "Failed to parse %s: %m", setting.attribute);
     const int r = cg_get_attribute_as_uint64("memory", u->cgroup_path, setting.attribute, ret_kernel);
     if (r < 0)
         return log_unit_debug_errno(u, r, "Failed to parse %s: %m", setting.attribute);
-    const uint64_t value =
-        setting.of_ancestors ? setting.of_ancestors(u) : unit_get_cgroup_context(u)->*setting.value;
+    const uint64_t value = value_in_force(u, setting);
     const uint64_t whole_pages = value == CGROUP_LIMIT_MAX ? value : value / page_size() * page_size();
     return *ret_kernel != value && *ret_kernel != whole_pages;
 }
@@ -78,7 +57,8 @@ void dump_memory_setting(Unit *u, FILE *f, const char *prefix, const MemorySetti
     fprintf(f, "%s%s: %lu", prefix, setting.name, unit_get_cgroup_context(u)->*setting.value);
     if (r > 0)
         fprintf(f, " (different value in kernel: %lu)", kernel);
-    else if (r < 0 && !IN_SET(r, -ENODATA, -EOWNERDEAD) && !(r == -ENOENT && setting.may_be_missing)) {
+    else if (r < 0 && !IN_SET(r, -ENODATA, -EOWNERDEAD) &&
+             !(r == -ENOENT && setting.kind == MemoryKind::Swap)) {
         errno = -r;
         fprintf(f, " (error getting kernel value: %m)");
     }
@@ -162,7 +142,8 @@ void cgroup_context_dump(Unit *u, FILE *f, const char *prefix) {
     dump.number("DefaultMemoryMin", c->default_memory_min);
     dump.number("DefaultMemoryLow", c->default_memory_low);
     for (const MemorySetting &setting : memory_settings)
-        dump_memory_setting(u, f, prefix, setting);
+        if (setting.attribute)
+            dump_memory_setting(u, f, prefix, setting);
     dump.number("MemoryLimit", c->memory_limit);
     dump.number("TasksMax", cgroup_tasks_max_resolve(&c->tasks_max));
     dump("DevicePolicy", "%s", cgroup_device_policy_to_string(c->device_policy));

@@ -6,11 +6,14 @@
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/cgroup-settings.h"
+#include "core/control-groups/memory-settings.h"
 #include "core/execution/execution-queries.h"
 #include "core/manager/manager.h"
 #include "core/units/unit-dependencies.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
+
+#include <algorithm>
 
 // ---- Paths ----
 
@@ -216,12 +219,12 @@ bool unit_cgroup_delegate(const Unit *u) {
 bool unit_has_startup_cgroup_constraints(Unit *u) {
     check(u);
     const CGroupContext *c = unit_get_cgroup_context(u);
-    return c &&
-           (c->startup_cpu_weight != CGROUP_WEIGHT_INVALID ||
-            c->startup_cpu_shares != CGROUP_CPU_SHARES_INVALID ||
-            c->startup_io_weight != CGROUP_WEIGHT_INVALID ||
-            c->startup_blockio_weight != CGROUP_BLKIO_WEIGHT_INVALID || c->startup_allowed_cpus.set ||
-            c->startup_allowed_memory_nodes.set || c->startup_memory_low_set ||
-            c->default_startup_memory_low_set || c->startup_memory_high_set || c->startup_memory_max_set ||
-            c->startup_memory_swap_max_set || c->startup_memory_zswap_max_set);
+    return c && (c->startup_cpu_weight != CGROUP_WEIGHT_INVALID ||
+                 c->startup_cpu_shares != CGROUP_CPU_SHARES_INVALID ||
+                 c->startup_io_weight != CGROUP_WEIGHT_INVALID ||
+                 c->startup_blockio_weight != CGROUP_BLKIO_WEIGHT_INVALID || c->startup_allowed_cpus.set ||
+                 c->startup_allowed_memory_nodes.set ||
+                 std::ranges::any_of(memory_settings, [&](const MemorySetting &memory) {
+                     return memory.at_startup && memory.is_set(c);
+                 }));
 }

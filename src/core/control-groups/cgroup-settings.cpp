@@ -7,11 +7,13 @@
 #include "basic/system/virtualization.h"
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
+#include "core/control-groups/memory-settings.h"
 #include "core/manager/manager.h"
 #include "core/units/unit-dependencies.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 
+#include <algorithm>
 #include <initializer_list>
 #include <optional>
 
@@ -99,10 +101,8 @@ void cgroup_context_init(CGroupContext *c) {
     c->cpu_shares = c->startup_cpu_shares = CGROUP_CPU_SHARES_INVALID;
     c->blockio_weight = c->startup_blockio_weight = CGROUP_BLKIO_WEIGHT_INVALID;
     c->cpu_quota_per_sec_usec = c->cpu_quota_period_usec = c->memory_pressure_threshold_usec = USEC_INFINITY;
-    for (uint64_t *limit : {&c->memory_high, &c->startup_memory_high, &c->memory_max, &c->startup_memory_max,
-                            &c->memory_swap_max, &c->startup_memory_swap_max, &c->memory_zswap_max,
-                            &c->startup_memory_zswap_max, &c->memory_limit})
-        *limit = CGROUP_LIMIT_MAX;
+    for (const MemorySetting &memory : memory_settings)
+        c->*memory.value = memory.kind == MemoryKind::Protection ? CGROUP_LIMIT_MIN : CGROUP_LIMIT_MAX;
     c->tasks_max = CGROUP_TASKS_MAX_UNSET;
     c->memory_pressure_watch = _CGROUP_PRESSURE_WATCH_INVALID;
 }
@@ -266,10 +266,10 @@ bool unit_has_unified_memory_config(Unit *u) {
     const CGroupContext *c = unit_get_cgroup_context(u);
     check(c);
     return unit_get_ancestor_memory_min(u) > 0 || unit_get_ancestor_memory_low(u) > 0 ||
-           unit_get_ancestor_startup_memory_low(u) > 0 || c->memory_high != CGROUP_LIMIT_MAX ||
-           c->startup_memory_high_set || c->memory_max != CGROUP_LIMIT_MAX || c->startup_memory_max_set ||
-           c->memory_swap_max != CGROUP_LIMIT_MAX || c->startup_memory_swap_max_set ||
-           c->memory_zswap_max != CGROUP_LIMIT_MAX || c->startup_memory_zswap_max_set;
+           unit_get_ancestor_startup_memory_low(u) > 0 ||
+           std::ranges::any_of(memory_settings, [&](const MemorySetting &memory) {
+               return memory.attribute && memory.kind != MemoryKind::Protection && memory.is_set(c);
+           });
 }
 
 bool manager_owns_host_root_cgroup(Manager *m) {

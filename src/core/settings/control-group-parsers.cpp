@@ -4,6 +4,7 @@
 #include "basic/time/time-parse.h"
 #include "basic/units/unit-names.h"
 #include "core/control-groups/device-lists.h"
+#include "core/control-groups/memory-settings.h"
 #include "core/manager/manager.h"
 #include "core/settings/parser-tools.h"
 #include "core/settings/setting-parsers.h"
@@ -62,37 +63,6 @@ CONFIG_PARSER(config_parse_allowed_cpuset) {
 
 // ---- Memory and tasks ----
 
-enum MemoryKind {
-    MEMORY_PROTECTED, // without a value nothing is
-    MEMORY_SWAPPED,
-    MEMORY_LIMITED, // no unit can live with nothing
-};
-struct MemorySetting {
-    const char *name;
-    MemoryKind kind;
-    uint64_t CGroupContext::*value;
-    void (*mark_set)(CGroupContext *c); // bits have no address
-};
-#define MARKED(field) &CGroupContext::field, [](CGroupContext *c) { c->field##_set = true; }
-#define UNMARKED(field) &CGroupContext::field, nullptr
-static constexpr MemorySetting memory_settings[] = {
-    {"DefaultMemoryMin", MEMORY_PROTECTED, MARKED(default_memory_min)},
-    {"DefaultMemoryLow", MEMORY_PROTECTED, MARKED(default_memory_low)},
-    {"DefaultStartupMemoryLow", MEMORY_PROTECTED, MARKED(default_startup_memory_low)},
-    {"MemoryMin", MEMORY_PROTECTED, MARKED(memory_min)},
-    {"MemoryLow", MEMORY_PROTECTED, MARKED(memory_low)},
-    {"StartupMemoryLow", MEMORY_PROTECTED, MARKED(startup_memory_low)},
-    {"MemoryHigh", MEMORY_LIMITED, UNMARKED(memory_high)},
-    {"StartupMemoryHigh", MEMORY_LIMITED, MARKED(startup_memory_high)},
-    {"MemoryMax", MEMORY_LIMITED, UNMARKED(memory_max)},
-    {"StartupMemoryMax", MEMORY_LIMITED, MARKED(startup_memory_max)},
-    {"MemorySwapMax", MEMORY_SWAPPED, UNMARKED(memory_swap_max)},
-    {"StartupMemorySwapMax", MEMORY_SWAPPED, MARKED(startup_memory_swap_max)},
-    {"MemoryZSwapMax", MEMORY_SWAPPED, UNMARKED(memory_zswap_max)},
-    {"StartupMemoryZSwapMax", MEMORY_SWAPPED, MARKED(startup_memory_zswap_max)},
-    {"MemoryLimit", MEMORY_LIMITED, UNMARKED(memory_limit)},
-};
-
 CONFIG_PARSER(config_parse_memory_limit) {
     TARGET(CGroupContext, c);
     const MemorySetting *setting = nullptr;
@@ -104,7 +74,7 @@ CONFIG_PARSER(config_parse_memory_limit) {
 
     uint64_t bytes = CGROUP_LIMIT_MAX;
     if (is_empty(rvalue)) {
-        if (setting->kind == MEMORY_PROTECTED)
+        if (setting->kind == MemoryKind::Protection)
             bytes = CGROUP_LIMIT_MIN;
     } else if (!streq(rvalue, "infinity")) {
         const int share = parse_permyriad(rvalue);
@@ -112,15 +82,14 @@ CONFIG_PARSER(config_parse_memory_limit) {
             bytes = physical_memory_scale(static_cast<uint64_t>(share), PERMYRIAD);
         else if (const int r = parse_size(rvalue, 1024, &bytes); r < 0)
             return ignore_setting(r, "Invalid memory limit '%s', ignoring: %m", rvalue);
-        if (bytes == UINT64_MAX || (bytes == 0 && setting->kind == MEMORY_LIMITED))
+        if (bytes == UINT64_MAX || (bytes == 0 && setting->kind == MemoryKind::Limit))
             return ignore_setting(0, "Memory limit '%s' out of range, ignoring.", rvalue);
     }
     if (streq(lvalue, "MemoryLimit"))
         ignore_setting(0, "Unit uses MemoryLimit=; please use MemoryMax= instead. Support for MemoryLimit= "
                           "will be removed soon.");
     c->*setting->value = bytes;
-    if (setting->mark_set)
-        setting->mark_set(c);
+    setting->mark_set(c);
     return 0;
 }
 

@@ -1,5 +1,6 @@
 #include "core/settings/settings-table.h"
 
+#include "core/control-groups/memory-settings.h"
 #include "core/settings/setting-parsers.h"
 #include "core/unit-types/automount.h"
 #include "core/unit-types/mount.h"
@@ -16,6 +17,7 @@
 #include "shared/images/image-policy.h"
 #include "shared/net/address-prefixes.h"
 
+#include <array>
 #include <span>
 #include <stddef.h>
 
@@ -78,115 +80,21 @@ static constexpr Setting unit_settings[] = {
     {"FailureActionExitStatus", config_parse_exit_status, 0, offsetof(Unit, failure_action_exit_status)},
     {"SuccessActionExitStatus", config_parse_exit_status, 0, offsetof(Unit, success_action_exit_status)},
     {"RebootArgument", config_parse_unit_string_printf, 0, offsetof(Unit, reboot_arg)},
-    {"ConditionPathExists", config_parse_unit_condition_path, CONDITION_PATH_EXISTS,
-     offsetof(Unit, conditions)},
-    {"ConditionPathExistsGlob", config_parse_unit_condition_path, CONDITION_PATH_EXISTS_GLOB,
-     offsetof(Unit, conditions)},
-    {"ConditionPathIsDirectory", config_parse_unit_condition_path, CONDITION_PATH_IS_DIRECTORY,
-     offsetof(Unit, conditions)},
-    {"ConditionPathIsSymbolicLink", config_parse_unit_condition_path, CONDITION_PATH_IS_SYMBOLIC_LINK,
-     offsetof(Unit, conditions)},
-    {"ConditionPathIsMountPoint", config_parse_unit_condition_path, CONDITION_PATH_IS_MOUNT_POINT,
-     offsetof(Unit, conditions)},
-    {"ConditionPathIsReadWrite", config_parse_unit_condition_path, CONDITION_PATH_IS_READ_WRITE,
-     offsetof(Unit, conditions)},
-    {"ConditionPathIsEncrypted", config_parse_unit_condition_path, CONDITION_PATH_IS_ENCRYPTED,
-     offsetof(Unit, conditions)},
-    {"ConditionDirectoryNotEmpty", config_parse_unit_condition_path, CONDITION_DIRECTORY_NOT_EMPTY,
-     offsetof(Unit, conditions)},
-    {"ConditionFileNotEmpty", config_parse_unit_condition_path, CONDITION_FILE_NOT_EMPTY,
-     offsetof(Unit, conditions)},
-    {"ConditionFileIsExecutable", config_parse_unit_condition_path, CONDITION_FILE_IS_EXECUTABLE,
-     offsetof(Unit, conditions)},
-    {"ConditionNeedsUpdate", config_parse_unit_condition_path, CONDITION_NEEDS_UPDATE,
-     offsetof(Unit, conditions)},
-    {"ConditionFirstBoot", config_parse_unit_condition_string, CONDITION_FIRST_BOOT,
-     offsetof(Unit, conditions)},
-    {"ConditionArchitecture", config_parse_unit_condition_string, CONDITION_ARCHITECTURE,
-     offsetof(Unit, conditions)},
-    {"ConditionFirmware", config_parse_unit_condition_string, CONDITION_FIRMWARE, offsetof(Unit, conditions)},
-    {"ConditionVirtualization", config_parse_unit_condition_string, CONDITION_VIRTUALIZATION,
-     offsetof(Unit, conditions)},
-    {"ConditionHost", config_parse_unit_condition_string, CONDITION_HOST, offsetof(Unit, conditions)},
-    {"ConditionKernelCommandLine", config_parse_unit_condition_string, CONDITION_KERNEL_COMMAND_LINE,
-     offsetof(Unit, conditions)},
-    {"ConditionKernelVersion", config_parse_unit_condition_string, CONDITION_KERNEL_VERSION,
-     offsetof(Unit, conditions)},
-    {"ConditionCredential", config_parse_unit_condition_string, CONDITION_CREDENTIAL,
-     offsetof(Unit, conditions)},
-    {"ConditionSecurity", config_parse_unit_condition_string, CONDITION_SECURITY, offsetof(Unit, conditions)},
-    {"ConditionCapability", config_parse_unit_condition_string, CONDITION_CAPABILITY,
-     offsetof(Unit, conditions)},
-    {"ConditionACPower", config_parse_unit_condition_string, CONDITION_AC_POWER, offsetof(Unit, conditions)},
-    {"ConditionMemory", config_parse_unit_condition_string, CONDITION_MEMORY, offsetof(Unit, conditions)},
-    {"ConditionCPUFeature", config_parse_unit_condition_string, CONDITION_CPU_FEATURE,
-     offsetof(Unit, conditions)},
-    {"ConditionCPUs", config_parse_unit_condition_string, CONDITION_CPUS, offsetof(Unit, conditions)},
-    {"ConditionEnvironment", config_parse_unit_condition_string, CONDITION_ENVIRONMENT,
-     offsetof(Unit, conditions)},
-    {"ConditionUser", config_parse_unit_condition_string, CONDITION_USER, offsetof(Unit, conditions)},
-    {"ConditionGroup", config_parse_unit_condition_string, CONDITION_GROUP, offsetof(Unit, conditions)},
-    {"ConditionControlGroupController", config_parse_unit_condition_string,
-     CONDITION_CONTROL_GROUP_CONTROLLER, offsetof(Unit, conditions)},
-    {"ConditionOSRelease", config_parse_unit_condition_string, CONDITION_OS_RELEASE,
-     offsetof(Unit, conditions)},
-    {"ConditionMemoryPressure", config_parse_unit_condition_string, CONDITION_MEMORY_PRESSURE,
-     offsetof(Unit, conditions)},
-    {"ConditionCPUPressure", config_parse_unit_condition_string, CONDITION_CPU_PRESSURE,
-     offsetof(Unit, conditions)},
-    {"ConditionIOPressure", config_parse_unit_condition_string, CONDITION_IO_PRESSURE,
-     offsetof(Unit, conditions)},
-    {"AssertPathExists", config_parse_unit_condition_path, CONDITION_PATH_EXISTS, offsetof(Unit, asserts)},
-    {"AssertPathExistsGlob", config_parse_unit_condition_path, CONDITION_PATH_EXISTS_GLOB,
-     offsetof(Unit, asserts)},
-    {"AssertPathIsDirectory", config_parse_unit_condition_path, CONDITION_PATH_IS_DIRECTORY,
-     offsetof(Unit, asserts)},
-    {"AssertPathIsSymbolicLink", config_parse_unit_condition_path, CONDITION_PATH_IS_SYMBOLIC_LINK,
-     offsetof(Unit, asserts)},
-    {"AssertPathIsMountPoint", config_parse_unit_condition_path, CONDITION_PATH_IS_MOUNT_POINT,
-     offsetof(Unit, asserts)},
-    {"AssertPathIsReadWrite", config_parse_unit_condition_path, CONDITION_PATH_IS_READ_WRITE,
-     offsetof(Unit, asserts)},
-    {"AssertPathIsEncrypted", config_parse_unit_condition_path, CONDITION_PATH_IS_ENCRYPTED,
-     offsetof(Unit, asserts)},
-    {"AssertDirectoryNotEmpty", config_parse_unit_condition_path, CONDITION_DIRECTORY_NOT_EMPTY,
-     offsetof(Unit, asserts)},
-    {"AssertFileNotEmpty", config_parse_unit_condition_path, CONDITION_FILE_NOT_EMPTY,
-     offsetof(Unit, asserts)},
-    {"AssertFileIsExecutable", config_parse_unit_condition_path, CONDITION_FILE_IS_EXECUTABLE,
-     offsetof(Unit, asserts)},
-    {"AssertNeedsUpdate", config_parse_unit_condition_path, CONDITION_NEEDS_UPDATE, offsetof(Unit, asserts)},
-    {"AssertFirstBoot", config_parse_unit_condition_string, CONDITION_FIRST_BOOT, offsetof(Unit, asserts)},
-    {"AssertArchitecture", config_parse_unit_condition_string, CONDITION_ARCHITECTURE,
-     offsetof(Unit, asserts)},
-    {"AssertFirmware", config_parse_unit_condition_string, CONDITION_FIRMWARE, offsetof(Unit, asserts)},
-    {"AssertVirtualization", config_parse_unit_condition_string, CONDITION_VIRTUALIZATION,
-     offsetof(Unit, asserts)},
-    {"AssertHost", config_parse_unit_condition_string, CONDITION_HOST, offsetof(Unit, asserts)},
-    {"AssertKernelCommandLine", config_parse_unit_condition_string, CONDITION_KERNEL_COMMAND_LINE,
-     offsetof(Unit, asserts)},
-    {"AssertKernelVersion", config_parse_unit_condition_string, CONDITION_KERNEL_VERSION,
-     offsetof(Unit, asserts)},
-    {"AssertCredential", config_parse_unit_condition_string, CONDITION_CREDENTIAL, offsetof(Unit, asserts)},
-    {"AssertSecurity", config_parse_unit_condition_string, CONDITION_SECURITY, offsetof(Unit, asserts)},
-    {"AssertCapability", config_parse_unit_condition_string, CONDITION_CAPABILITY, offsetof(Unit, asserts)},
-    {"AssertACPower", config_parse_unit_condition_string, CONDITION_AC_POWER, offsetof(Unit, asserts)},
-    {"AssertMemory", config_parse_unit_condition_string, CONDITION_MEMORY, offsetof(Unit, asserts)},
-    {"AssertCPUFeature", config_parse_unit_condition_string, CONDITION_CPU_FEATURE, offsetof(Unit, asserts)},
-    {"AssertCPUs", config_parse_unit_condition_string, CONDITION_CPUS, offsetof(Unit, asserts)},
-    {"AssertEnvironment", config_parse_unit_condition_string, CONDITION_ENVIRONMENT, offsetof(Unit, asserts)},
-    {"AssertUser", config_parse_unit_condition_string, CONDITION_USER, offsetof(Unit, asserts)},
-    {"AssertGroup", config_parse_unit_condition_string, CONDITION_GROUP, offsetof(Unit, asserts)},
-    {"AssertControlGroupController", config_parse_unit_condition_string, CONDITION_CONTROL_GROUP_CONTROLLER,
-     offsetof(Unit, asserts)},
-    {"AssertOSRelease", config_parse_unit_condition_string, CONDITION_OS_RELEASE, offsetof(Unit, asserts)},
-    {"AssertMemoryPressure", config_parse_unit_condition_string, CONDITION_MEMORY_PRESSURE,
-     offsetof(Unit, asserts)},
-    {"AssertCPUPressure", config_parse_unit_condition_string, CONDITION_CPU_PRESSURE,
-     offsetof(Unit, asserts)},
-    {"AssertIOPressure", config_parse_unit_condition_string, CONDITION_IO_PRESSURE, offsetof(Unit, asserts)},
     {"CollectMode", config_parse_collect_mode, 0, offsetof(Unit, collect_mode)},
 };
+
+// "ConditionHost" and "AssertHost", and so on for each kind.
+static constexpr auto condition_settings = [] {
+    std::array<Setting, 2 * _CONDITION_TYPE_MAX> settings;
+    for (int i = 0; i < _CONDITION_TYPE_MAX; i++) {
+        const auto type = static_cast<ConditionType>(i);
+        const ConfigParserCallback parse = condition_takes_path(type) ? config_parse_unit_condition_path
+                                                                      : config_parse_unit_condition_string;
+        settings[i] = {condition_types.name(type), parse, i, offsetof(Unit, conditions)};
+        settings[i + _CONDITION_TYPE_MAX] = {assert_types.name(type), parse, i, offsetof(Unit, asserts)};
+    }
+    return settings;
+}();
 
 static constexpr Setting service_settings[] = {
     {"PIDFile", config_parse_pid_file, 0, offsetof(Service, pid_file)},
@@ -558,21 +466,6 @@ static constexpr Setting group_settings[] = {
     {"CPUQuota", config_parse_cpu_quota},
     {"CPUQuotaPeriodSec", config_parse_sec_def_infinity, 0, offsetof(CGroupContext, cpu_quota_period_usec)},
     {"MemoryAccounting", config_parse_bool, 0, offsetof(CGroupContext, memory_accounting)},
-    {"MemoryMin", config_parse_memory_limit},
-    {"DefaultMemoryMin", config_parse_memory_limit},
-    {"DefaultMemoryLow", config_parse_memory_limit},
-    {"DefaultStartupMemoryLow", config_parse_memory_limit},
-    {"MemoryLow", config_parse_memory_limit},
-    {"StartupMemoryLow", config_parse_memory_limit},
-    {"MemoryHigh", config_parse_memory_limit},
-    {"StartupMemoryHigh", config_parse_memory_limit},
-    {"MemoryMax", config_parse_memory_limit},
-    {"StartupMemoryMax", config_parse_memory_limit},
-    {"MemorySwapMax", config_parse_memory_limit},
-    {"StartupMemorySwapMax", config_parse_memory_limit},
-    {"MemoryZSwapMax", config_parse_memory_limit},
-    {"StartupMemoryZSwapMax", config_parse_memory_limit},
-    {"MemoryLimit", config_parse_memory_limit},
     {"DeviceAllow", config_parse_device_allow},
     {"DevicePolicy", config_parse_device_policy, 0, offsetof(CGroupContext, device_policy)},
     {"IOAccounting", config_parse_bool, 0, offsetof(CGroupContext, io_accounting)},
@@ -622,6 +515,13 @@ static constexpr Setting group_settings[] = {
     {"CoredumpReceive", config_parse_bool, 0, offsetof(CGroupContext, coredump_receive)},
 };
 
+static constexpr auto memory_limits = [] {
+    std::array<Setting, ELEMENTSOF(memory_settings)> settings;
+    for (size_t i = 0; i < settings.size(); i++)
+        settings[i] = {memory_settings[i].name, config_parse_memory_limit};
+    return settings;
+}();
+
 static constexpr Setting kill_settings[] = {
     {"SendSIGKILL", config_parse_bool, 0, offsetof(KillContext, send_sigkill)},
     {"SendSIGHUP", config_parse_bool, 0, offsetof(KillContext, send_sighup)},
@@ -639,20 +539,24 @@ struct Group {
 };
 static constexpr Group groups[] = {
     {"Unit", unit_settings},
+    {"Unit", condition_settings},
 
     {"Service", service_settings},
     {"Service", execution_settings, offsetof(Service, exec_context)},
     {"Service", group_settings, offsetof(Service, cgroup_context)},
+    {"Service", memory_limits, offsetof(Service, cgroup_context)},
     {"Service", kill_settings, offsetof(Service, kill_context)},
 
     {"Socket", socket_settings},
     {"Socket", execution_settings, offsetof(Socket, exec_context)},
     {"Socket", group_settings, offsetof(Socket, cgroup_context)},
+    {"Socket", memory_limits, offsetof(Socket, cgroup_context)},
     {"Socket", kill_settings, offsetof(Socket, kill_context)},
 
     {"Mount", mount_settings},
     {"Mount", execution_settings, offsetof(Mount, exec_context)},
     {"Mount", group_settings, offsetof(Mount, cgroup_context)},
+    {"Mount", memory_limits, offsetof(Mount, cgroup_context)},
     {"Mount", kill_settings, offsetof(Mount, kill_context)},
 
     {"Automount", automount_settings},
@@ -660,13 +564,16 @@ static constexpr Group groups[] = {
     {"Swap", swap_settings},
     {"Swap", execution_settings, offsetof(Swap, exec_context)},
     {"Swap", group_settings, offsetof(Swap, cgroup_context)},
+    {"Swap", memory_limits, offsetof(Swap, cgroup_context)},
     {"Swap", kill_settings, offsetof(Swap, kill_context)},
 
     {"Timer", timer_settings},
     {"Path", path_settings},
     {"Slice", group_settings, offsetof(Slice, cgroup_context)},
+    {"Slice", memory_limits, offsetof(Slice, cgroup_context)},
 
     {"Scope", group_settings, offsetof(Scope, cgroup_context)},
+    {"Scope", memory_limits, offsetof(Scope, cgroup_context)},
     {"Scope", kill_settings, offsetof(Scope, kill_context)},
     {"Scope", scope_settings},
 

@@ -7,37 +7,7 @@
 
 #include <string.h>
 
-// Both tables bear the same names behind their first word.
-#define SETTINGS(word)                                                                                       \
-    {                                                                                                        \
-        {CONDITION_ARCHITECTURE, word "Architecture"}, {CONDITION_FIRMWARE, word "Firmware"},                \
-            {CONDITION_VIRTUALIZATION, word "Virtualization"}, {CONDITION_HOST, word "Host"},                \
-            {CONDITION_KERNEL_COMMAND_LINE, word "KernelCommandLine"},                                       \
-            {CONDITION_KERNEL_VERSION, word "KernelVersion"}, {CONDITION_CREDENTIAL, word "Credential"},     \
-            {CONDITION_SECURITY, word "Security"}, {CONDITION_CAPABILITY, word "Capability"},                \
-            {CONDITION_AC_POWER, word "ACPower"}, {CONDITION_MEMORY, word "Memory"},                         \
-            {CONDITION_CPUS, word "CPUs"}, {CONDITION_ENVIRONMENT, word "Environment"},                      \
-            {CONDITION_CPU_FEATURE, word "CPUFeature"}, {CONDITION_OS_RELEASE, word "OSRelease"},            \
-            {CONDITION_MEMORY_PRESSURE, word "MemoryPressure"},                                              \
-            {CONDITION_CPU_PRESSURE, word "CPUPressure"}, {CONDITION_IO_PRESSURE, word "IOPressure"},        \
-            {CONDITION_NEEDS_UPDATE, word "NeedsUpdate"}, {CONDITION_FIRST_BOOT, word "FirstBoot"},          \
-            {CONDITION_PATH_EXISTS, word "PathExists"}, {CONDITION_PATH_EXISTS_GLOB, word "PathExistsGlob"}, \
-            {CONDITION_PATH_IS_DIRECTORY, word "PathIsDirectory"},                                           \
-            {CONDITION_PATH_IS_SYMBOLIC_LINK, word "PathIsSymbolicLink"},                                    \
-            {CONDITION_PATH_IS_MOUNT_POINT, word "PathIsMountPoint"},                                        \
-            {CONDITION_PATH_IS_READ_WRITE, word "PathIsReadWrite"},                                          \
-            {CONDITION_PATH_IS_ENCRYPTED, word "PathIsEncrypted"},                                           \
-            {CONDITION_DIRECTORY_NOT_EMPTY, word "DirectoryNotEmpty"},                                       \
-            {CONDITION_FILE_NOT_EMPTY, word "FileNotEmpty"},                                                 \
-            {CONDITION_FILE_IS_EXECUTABLE, word "FileIsExecutable"}, {CONDITION_USER, word "User"},          \
-            {CONDITION_GROUP, word "Group"},                                                                 \
-            {CONDITION_CONTROL_GROUP_CONTROLLER, word "ControlGroupController"},                             \
-    }
-
-static constexpr NameTable<ConditionType, _CONDITION_TYPE_MAX> condition_types{SETTINGS("Condition")};
 DEFINE_NAMES(condition_type, ConditionType, condition_types);
-
-static constexpr NameTable<ConditionType, _CONDITION_TYPE_MAX> assert_types{SETTINGS("Assert")};
 DEFINE_NAMES(assert_type, ConditionType, assert_types);
 
 static constexpr NameTable<ConditionResult, _CONDITION_RESULT_MAX> results{{
