@@ -267,13 +267,16 @@ int Walk::go_up() {
     return ON;
 }
 
-// An automount point that somebody has to ask for as a directory. Process 1 couldn't wait for what comes
-// then.
+// What is mounted only when somebody asks for a directory: by the kernel, as further disks in a network disk,
+// or by a program behind an automount point, which process 1 couldn't wait for.
 int Walk::waits_for_mount(const Place &child) const {
-    return flags & CHASE_FOR_UNITS && !is_service_manager() && S_ISDIR(child.status.st_mode) &&
-                   child.status.st_dev != here.status.st_dev
-               ? is_fs_type_at(child.fd.get(), nullptr, AUTOFS_SUPER_MAGIC)
-               : 0;
+    if (!(flags & CHASE_FOR_UNITS) || !S_ISDIR(child.status.st_mode))
+        return 0;
+    if (!is_service_manager())
+        return 1;
+    struct statx known;
+    TRY(statx_fallback(child.fd.get(), "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &known));
+    return (known.stx_attributes & STATX_ATTR_AUTOMOUNT) != 0;
 }
 
 int Walk::go_into(const char *name) {
@@ -343,13 +346,14 @@ int Walk::name_missing(const char *name, Place *ret_made) {
 
 // Who serves a file system says whose all in there is, so it counts as his. Elsewhere nobody else makes links
 // in a closed folder of ours: one there only bears his number, as after "chown -R".
+// And whose the root is, as he unpacked it, has all below it his way without links, too.
 int Walk::is_our_link(Place &link) const {
     uid_t mounter;
     if (TRY(file_system_is_served(link.status.st_dev, &mounter)) > 0 && mounter != 0) {
         link.status.st_uid = mounter;
         return is_ours(mounter);
     }
-    return is_ours(link.status.st_uid) ||
+    return is_ours(link.status.st_uid) || link.status.st_uid == start_status.st_uid ||
            (is_ours(here.status.st_uid) && !(here.status.st_mode & (S_IWGRP | S_IWOTH)));
 }
 

@@ -61,8 +61,8 @@ int file_system_is_served(dev_t device, uid_t *ret_mounter) {
 namespace {
 struct Question {
     dev_t device;
-    PidRef asker; // nothing ends it before the answer
-    usec_t answered;
+    PidRef asker;   // nothing ends it before the answer
+    usec_t entered; // root's only
 };
 
 struct Look {
@@ -92,9 +92,10 @@ static bool has_ended(const Question &question) {
 
 static int ask(dev_t device, Look look, usec_t patience) {
     Question *question = std::ranges::find(questions, device, &Question::device);
-    if (question == std::end(questions))
-        question = std::ranges::find_if(questions, has_ended);
-    if (question == std::end(questions) || !has_ended(*question))
+    if (question == std::end(questions)) // in the place of the one that was needed least
+        question = std::ranges::min_element(
+            questions, {}, [](const Question &q) { return has_ended(q) ? q.entered : USEC_INFINITY; });
+    if (!has_ended(*question))
         return -EHOSTDOWN;
     void *const shared =
         mmap(nullptr, sizeof *look.result, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
@@ -105,30 +106,33 @@ static int ask(dev_t device, Look look, usec_t patience) {
     *look.result = -EHOSTDOWN;
     pidref_done(&question->asker);
     question->device = device;
+    question->entered = 0;
     const pid_t asker = TRY(clone_with_nested_stack(look_for_caller, CLONE_FILES | SIGCHLD, &look));
     TRY(pidref_set_pid(&question->asker, asker));
-    if (fd_wait_for_event(question->asker.fd, POLLIN, patience) > 0)
-        question->answered = now(CLOCK_MONOTONIC);
+    (void) fd_wait_for_event(question->asker.fd, POLLIN, patience);
     return *look.result;
 }
 
 int enter_in_time(dev_t device, int fd) {
+    const auto last = [=] { return std::ranges::find(questions, device, &Question::device); };
+    if (last() != std::end(questions) && now(CLOCK_MONOTONIC) < last()->entered + GOOD_FOR)
+        return 0;
     uid_t mounter;
     if (TRY(file_system_is_served(device, &mounter)) == 0)
-        return 0;
-    const Question *last = std::ranges::find(questions, device, &Question::device);
-    if (mounter == 0 && last != std::end(questions) && now(CLOCK_MONOTONIC) < last->answered + GOOD_FOR)
         return 0;
     const auto has_room = [](const void *place) {
         struct statfs status;
         return statfs(static_cast<const char *>(place), &status) < 0 ? -errno : 0;
     };
-    if (mounter == 0 && (last == std::end(questions) || has_ended(*last))) {
+    if (mounter == 0 && (last() == std::end(questions) || has_ended(*last()))) {
         OwnedString path;
         TRY(fd_get_path(fd, Out(path)));
         const usec_t patience = std::ranges::all_of(questions, has_ended) ? PATIENCE : LESS_PATIENCE;
-        if (ask(device, {has_room, path.get(), -EBADF}, patience) != -EHOSTDOWN)
+        if (ask(device, {has_room, path.get(), -EBADF}, patience) != -EHOSTDOWN) {
+            if (last() != std::end(questions))
+                last()->entered = now(CLOCK_MONOTONIC);
             return 0;
+        }
         log_warning("The file system at %s doesn't answer, going on as if it weren't there.", path.get());
     }
     left_alone = device;

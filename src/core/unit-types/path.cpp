@@ -1,5 +1,6 @@
 #include "core/unit-types/path.h"
 
+#include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/text/path-patterns.h"
@@ -183,8 +184,8 @@ static bool condition_holds(PathSpec *s, CheckReason reason, OwnedString &ret_pa
         holds = passes(s, CONDITION_PATH_EXISTS);
         break;
     case PATH_EXISTS_GLOB:
-        holds = passes(s, CONDITION_PATH_EXISTS_GLOB);
-        if (holds && glob_first(s->path, Out(ret_path)) > 0)
+        holds = look_in_time([&] { return glob_first(s->path, Out(ret_path)); }) > 0;
+        if (ret_path)
             return true;
         break;
     case PATH_DIRECTORY_NOT_EMPTY:

@@ -269,6 +269,14 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         EXPECT_EQ(found(path, CHASE_TO_WRITE), writing) << path;
     }
 
+    // As in images that he unpacked.
+    folder.folder("his/roots");
+    put("his/roots", 0, 0, 0700);
+    plant("his/var", "/roots");
+    EXPECT_EQ(chase(folder.path("his/var/new").c_str(), folder.path("his").c_str(),
+                    CHASE_TO_WRITE | CHASE_NONEXISTENT, nullptr, nullptr),
+              0);
+
     const auto make = [&](const std::string &path) {
         return open_among_others(folder.path(path).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
     };
@@ -280,6 +288,22 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     };
     EXPECT_EQ(enter("his/now").get(), -EREMCHG) << "with what others keep there";
     EXPECT_TRUE(enter("his/by-root"));
+}
+
+// As network disks have further ones in them.
+TEST_F(SafeLookup, TheKernelMountsWhatLiesOnTheWay) {
+    run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWPID, .empty = {"/mnt"}}, [] {
+        const auto finds = [](ChaseFlags use) {
+            EXPECT_EQ(mount("debugfs", "/mnt", "debugfs", 0, nullptr), 0);
+            OwnedFd fd;
+            EXPECT_GE(chase("/mnt/tracing/README", nullptr, use, nullptr, Out(fd)), 0);
+            fd.reset();
+            EXPECT_EQ(umount2("/mnt", MNT_DETACH), 0);
+        };
+        finds(CHASE_TO_READ);
+        become_service_manager();
+        finds(CHASE_TO_LOOK);
+    });
 }
 
 // Says whose folder it is, and then nothing more.
