@@ -1,7 +1,6 @@
 // The service manager starts this program for every command of a unit. It reads from a file in memory what
 // the command needs, turns itself into such a process, and becomes the command.
 #include "basic/cgroup/layout.h"
-#include "basic/cgroup/placement.h"
 #include "basic/files/executable-search.h"
 #include "basic/io/streams.h"
 #include "basic/log/log-context.h"
@@ -175,15 +174,12 @@ static OwnedString control_group(const StartedCommand &c) {
     return group;
 }
 
-// Most commands begin in their group already. The kernel would take ten milliseconds to find that out.
+// The manager starts nothing in the group: it may be frozen or out of memory, which would hit whatever still
+// has the manager's memory and descriptors.
 static void enter_control_group(const StartedCommand &c) {
     if (!c.params.cgroup_path)
         return;
     const OwnedString group = control_group(c);
-    OwnedString own;
-    if (cg_all_unified() > 0 && cg_pid_get_path(MANAGER_HIERARCHY, 0, Out(own)) >= 0 &&
-        path_equal(own.get(), group.get()))
-        return;
     NEED("CGROUP", cg_attach_everywhere(c.params.cgroup_supported, group.get(), 0, nullptr, nullptr),
          "Failed to attach to cgroup %s: %m", group.get());
 }

@@ -270,6 +270,31 @@ TEST(ServiceManager, StartsServicesInFrozenSlices) {
     });
 }
 
+// A group may be frozen, or can't be made. No command stands still or runs as a part of process 1 for that.
+TEST(ServiceManager, CommandsEnterTheirGroupByThemselves) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("cold.service",
+                     "[Service]\nType=oneshot\nDelegate=yes\nDelegateSubgroup=own\n" +
+                         shell("cd /sys/fs/cgroup/system.slice/cold.service && mkdir .control && "
+                               "echo 1 > .control/cgroup.freeze") +
+                         "ExecStartPost=/bin/true\n");
+        machine.unit("narrow.service", "[Service]\nType=oneshot\nRemainAfterExit=yes\nSlice=full.slice\n" +
+                                           shell("echo 1 > /sys/fs/cgroup/full.slice/cgroup.max.descendants; "
+                                                 "sleep 100 &"));
+        machine.unit("late.service", "[Unit]\nAfter=narrow.service\n[Service]\nSlice=full.slice\n"
+                                     "ExecStart=/bin/true\n");
+        machine.boot("cold.service narrow.service late.service");
+        EXPECT_TRUE(machine.logs("late.service: Main process exited, code=exited, status=219/CGROUP"));
+        machine.inside([] {
+            pid_t frozen = 0;
+            for (int i = 0; i < 1000 && frozen == 0; i++, usleep(10000))
+                std::ifstream("/sys/fs/cgroup/system.slice/cold.service/.control/cgroup.procs") >> frozen;
+            EXPECT_EQ(std::filesystem::read_symlink("/proc/" + std::to_string(frozen) + "/exe").filename(),
+                      "corvane-executor");
+        });
+    });
+}
+
 TEST(ServiceManager, StopsCommandsThatWaitForTheOthers) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 1.5\n");

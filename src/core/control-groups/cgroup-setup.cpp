@@ -243,7 +243,10 @@ Unit *manager_get_unit_by_pidref(Manager *m, const PidRef *pid) {
     if (pid->pid == 1)
         return nullptr;
     Unit *u = manager_get_unit_by_pidref_cgroup(m, pid);
-    return u ? u : manager_get_unit_by_pidref_watching(m, pid);
+    if (u && !unit_has_name(u, SPECIAL_INIT_SCOPE))
+        return u;
+    Unit *starting = manager_get_unit_by_pidref_watching(m, pid); // it hasn't entered its group yet
+    return starting ? starting : u;
 }
 
 Unit *manager_get_unit_by_pid(Manager *m, pid_t pid) {

@@ -1,6 +1,5 @@
 #include "core/execution/command-hand-off.h"
 
-#include "basic/cgroup/layout.h"
 #include "basic/files/environment-files.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/regular-files.h"
@@ -10,7 +9,6 @@
 #include "basic/log/log-names.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/process/child-process.h"
-#include "basic/process/group-start.h"
 #include "basic/process/process-identity.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/path-patterns.h"
@@ -20,7 +18,6 @@
 #include "core/execution/output-writer.h"
 #include "core/manager/essential-services.h"
 #include "core/manager/manager.h"
-#include "core/units/unit-dependencies.h"
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/collections/descriptor-set.h"
@@ -28,7 +25,6 @@
 #include "shared/machine/control-group-making.h"
 #include "shared/state/state-lines.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -125,29 +121,6 @@ int exec_params_get_cgroup_path(const ExecParameters *params, const CGroupContex
     return subgroup ? 1 : 0;
 }
 
-// What the executor opens for the streams must not depend on the group's rules for devices, and a process
-// that copies output to the console is no part of the service.
-static bool joins_after_opening(const Unit *unit, const ExecContext &c, const ExecParameters &p) {
-    const auto needs_no_device = [](ExecOutput output) {
-        return IN_SET(output, EXEC_OUTPUT_INHERIT, EXEC_OUTPUT_NULL, EXEC_OUTPUT_KMSG, EXEC_OUTPUT_JOURNAL,
-                      EXEC_OUTPUT_SOCKET, EXEC_OUTPUT_NAMED_FD);
-    };
-    const auto copies = [](ExecOutput output) {
-        return IN_SET(output, EXEC_OUTPUT_JOURNAL_AND_CONSOLE, EXEC_OUTPUT_KMSG_AND_CONSOLE);
-    };
-    if (copies(c.std_output) || copies(c.std_error))
-        return true;
-    const bool is_plain =
-        IN_SET(c.std_input, EXEC_INPUT_NULL, EXEC_INPUT_DATA, EXEC_INPUT_SOCKET, EXEC_INPUT_NAMED_FD) &&
-        needs_no_device(c.std_output) && needs_no_device(c.std_error) && !p.open_files;
-    for (; unit; unit = UNIT_GET_SLICE(unit))
-        if (const CGroupContext *group = unit_get_cgroup_context(unit))
-            if (group->device_policy == CGROUP_DEVICE_POLICY_STRICT ||
-                (!is_plain && (group->device_policy != CGROUP_DEVICE_POLICY_AUTO || group->device_allow)))
-                return true;
-    return false;
-}
-
 // ---- Starting ----
 
 static void provide_log(const Unit *unit, const ExecContext &c) {
@@ -182,23 +155,7 @@ static void log_command_line(const Unit *unit, const ExecCommand *command) {
         step_result;                                                                                         \
     })
 
-static int start_in(const char *group, const char *program, char *const *arguments, pid_t *ret) {
-    OwnedString path;
-    TRY(cg_get_path(hierarchy, group, nullptr, Out(path)));
-    const OwnedFd directory(open(path.get(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    return directory ? start_in_group(directory.get(), program, arguments, environ, ret) : -errno;
-}
-
-// Older kernels, and the filters of some containers, make no process in a group: it has to move there.
-static int start_and_move(const char *group, const char *program, char *const *arguments, pid_t *ret) {
-    TRY(posix_spawn_wrapper(program, arguments, environ, ret));
-    if (group)
-        (void) cg_attach(hierarchy, group, *ret);
-    return 0;
-}
-
-// Without a group, the executor joins one by itself or stays in the manager's.
-static int start_executor(const Unit *unit, const char *group, int state_fd, pid_t *ret) {
+static int start_executor(const Unit *unit, int state_fd, pid_t *ret) {
     const Manager *m = unit->manager;
     OwnedString level, path;
     TRY_STEP(log_level_to_string_alloc(log_get_max_level(), Out(level)),
@@ -210,10 +167,8 @@ static int start_executor(const Unit *unit, const char *group, int state_fd, pid
     snprintf(program, sizeof program, "/proc/self/fd/%i", m->executor_fd);
     const char *const words[] = {path.get(),  "--deserialize", number, "--log-level",
                                  level.get(), "--log-target",  target, nullptr};
-    char *const *const arguments = const_cast<char *const *>(words);
-    if (group && start_in(group, program, arguments, ret) >= 0)
-        return 0;
-    return TRY_STEP(start_and_move(group, program, arguments, ret), "Failed to spawn executor: %m");
+    return TRY_STEP(posix_spawn_wrapper(program, const_cast<char *const *>(words), environ, ret),
+                    "Failed to spawn executor: %m");
 }
 
 int exec_spawn(Unit *unit, ExecCommand *command, const ExecContext *context, ExecParameters *params,
@@ -233,10 +188,8 @@ int exec_spawn(Unit *unit, ExecCommand *command, const ExecContext *context, Exe
     log_command_line(unit, command);
 
     OwnedString group;
-    const bool is_delegated =
-        params->cgroup_path && TRY_STEP(exec_params_get_cgroup_path(params, cgroup_context, Out(group)),
-                                        "Failed to acquire subcgroup path: %m") > 0;
-    if (is_delegated)
+    if (params->cgroup_path && TRY_STEP(exec_params_get_cgroup_path(params, cgroup_context, Out(group)),
+                                        "Failed to acquire subcgroup path: %m") > 0)
         TRY_STEP(cg_create(hierarchy, group.get()), "Failed to create subcgroup '%s': %m", group.get());
 
     OwnedStream state;
@@ -256,10 +209,8 @@ int exec_spawn(Unit *unit, ExecCommand *command, const ExecContext *context, Exe
     TRY_STEP(fdset_cloexec(fds.get(), false), "Failed to set O_CLOEXEC on serialized fds: %m");
 
     provide_log(unit, *context);
-    // Its owner may have frozen it: a process that starts there would keep all of the manager's descriptors.
-    const bool joins_later = is_delegated || joins_after_opening(unit, *context, *params);
     pid_t pid;
-    TRY(start_executor(unit, joins_later ? nullptr : group.get(), fileno(state.get()), &pid));
+    TRY(start_executor(unit, fileno(state.get()), &pid));
     log_unit_debug(unit, "Forked %s as %i", command->path, pid);
     exec_status_start(&command->exec_status, pid);
     *ret = pid;

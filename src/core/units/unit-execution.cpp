@@ -215,8 +215,7 @@ int unit_set_exec_params(Unit *u, ExecParameters *p) {
     p->prefix = m->prefix;
     set_flags(p->flags, EXEC_PASS_LOG_UNIT | EXEC_CHOWN_DIRECTORIES, MANAGER_IS_SYSTEM(m));
     set_flags(p->flags, EXEC_CGROUP_DELEGATE, unit_cgroup_delegate(u));
-    const bool has_groups = m->pin_cgroupfs_fd >= 0; // some containers have none
-    p->cgroup_path = u->cgroup_realized || has_groups ? u->cgroup_path : nullptr;
+    p->cgroup_path = m->pin_cgroupfs_fd >= 0 ? u->cgroup_path : nullptr; // some containers have no groups
     p->cgroup_id = u->cgroup_id;
     p->received_credentials_directory = m->received_credentials_directory;
     p->received_encrypted_credentials_directory = m->received_encrypted_credentials_directory;
