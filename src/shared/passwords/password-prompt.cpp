@@ -10,7 +10,9 @@
 #include "shared/passwords/password-waiting.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <string.h>
+#include <sys/signalfd.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -205,13 +207,28 @@ int ask_password_tty(int tty_fd, const char *message, const char *key_name, usec
         opened.reset(open("/dev/tty", O_RDWR | O_NOCTTY | O_CLOEXEC));
         tty_fd = opened.get();
     }
+    // Signals that end the process wait until the terminal is as it was.
+    sigset_t ending, old_mask;
+    sigemptyset(&ending);
+    sigaddset(&ending, SIGINT);
+    sigaddset(&ending, SIGTERM);
+    const OwnedFd signals(signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC));
+    if (!signals)
+        return -errno;
+    check(pthread_sigmask(SIG_BLOCK, &ending, &old_mask) == 0);
+    const OnExit restore([&] { check(pthread_sigmask(SIG_SETMASK, &old_mask, nullptr) == 0); });
+
     Prompt prompt(tty_fd, flags);
     TRY(prompt.show(message ? message : "Password:"));
     const int input = tty_fd >= 0 ? tty_fd : STDIN_FILENO;
     for (;;) {
-        struct pollfd fds[2] = {{.fd = input, .events = POLLIN, .revents = 0}, {}};
-        if (TRY(question.wait(fds, 2, ret)) > 0)
+        struct pollfd fds[3] = {{.fd = input, .events = POLLIN, .revents = 0},
+                                {.fd = signals.get(), .events = POLLIN, .revents = 0},
+                                {}};
+        if (TRY(question.wait(fds, 3, ret)) > 0)
             return 0;
+        if (fds[1].revents)
+            return -EINTR;
         char key;
         const ssize_t n = read(input, &key, 1);
         if (n < 0 && errno != EAGAIN && errno != EINTR)

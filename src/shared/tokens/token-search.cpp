@@ -69,6 +69,8 @@ static int token_process(const Search &search, CK_FUNCTION_LIST *m, CK_SLOT_ID s
         return log_oom();
     CK_SESSION_HANDLE session;
     CK_RV rv = m->C_OpenSession(slotid, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
+    if (rv == CKR_TOKEN_NOT_RECOGNIZED) // nobody has set it up yet
+        return log_debug_errno(synthetic_errno(EAGAIN), "Token is not initialized, ignoring.");
     if (rv != CKR_OK)
         return log_error_errno(synthetic_errno(EIO), "Failed to create session for security token '%s': %s",
                                label.get(), sym_p11_kit_strerror(rv));

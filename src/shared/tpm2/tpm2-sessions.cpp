@@ -12,11 +12,12 @@ static constexpr TPMA_SESSION ENCRYPTS_BOTH_WAYS = TPMA_SESSION_DECRYPT | TPMA_S
 static int start_session(Tpm2Context *c, TPM2_SE type, const Tpm2Handle *primary, const Tpm2Handle *bind_key,
                          const Tpm2Handle *encryption_session, OwnedTpm2Handle &ret) {
     TRY(tpm2_handle_new(c, Out(ret)));
-    TRY_TPM2(sym_Esys_StartAuthSession(c->esys_context, primary->esys_handle, session_or_none(bind_key),
-                                       session_or_none(encryption_session), ESYS_TR_NONE, ESYS_TR_NONE,
-                                       nullptr, type, &session_cipher, TPM2_ALG_SHA256, &ret->esys_handle),
-             "Failed to open session in TPM");
-    return 0;
+    const TSS2_RC code = sym_Esys_StartAuthSession(
+        c->esys_context, primary->esys_handle, session_or_none(bind_key), session_or_none(encryption_session),
+        ESYS_TR_NONE, ESYS_TR_NONE, nullptr, type, &session_cipher, TPM2_ALG_SHA256, &ret->esys_handle);
+    if (code == TPM2_RC_LOCKOUT)
+        return log_debug_errno(synthetic_errno(ENOLCK), "TPM2 device is in dictionary attack lockout mode.");
+    return code == TSS2_RC_SUCCESS ? 0 : log_tpm2_failure(code, "Failed to open session in TPM");
 }
 
 int tpm2_make_encryption_session(Tpm2Context *c, const Tpm2Handle *primary, const Tpm2Handle *bind_key,

@@ -227,7 +227,9 @@ static int attempt_unsealing(Tpm2Context *c, const Tpm2Handle *parent, const Tpm
                              const Protection &protection, const void *known_policy_hash,
                              size_t known_policy_hash_size, SecretFromChip &ret) {
     OwnedTpm2Handle encryption, session;
-    TRY(tpm2_make_encryption_session(c, parent, sealed, Out(encryption)));
+    // A session that is bound to the secret proves its PIN. Without one to give, the chip would count that as
+    // a failure, and refuse it altogether after too many wrong PINs for other secrets.
+    TRY(tpm2_make_encryption_session(c, parent, protection.pin ? sealed : nullptr, Out(encryption)));
     TRY(tpm2_make_policy_session(c, parent, encryption.get(), Out(session)));
     FromChip<TPM2B_DIGEST> digest;
     TRY(build_sealing_policy(c, session.get(), protection, digest));

@@ -110,13 +110,19 @@ TEST(Tpm2Sealing, Pin) {
         EXPECT_EQ(log.find("Failed to flush"), std::string::npos) << log;
         EXPECT_EQ(log.find(OwnedString(hexmem(sealed.secret.data(), 32)).get()), std::string::npos);
         EXPECT_EQ(c.failed_authorizations(), 0u);
-        // Each wrong PIN counts once, until the chip has had enough.
+        // Each wrong PIN counts once, until the chip has had enough. None at all isn't a wrong one.
+        SealedSecret without_pin{.chip = c}, with_pin{.chip = c, .pin = "right"};
+        without_pin.seal();
+        with_pin.seal();
         EXPECT_EQ(sealed.open("wrong"), -ENOTRECOVERABLE);
-        EXPECT_EQ(sealed.open(nullptr), -ENOTRECOVERABLE);
-        EXPECT_EQ(c.failed_authorizations(), 2u);
+        EXPECT_EQ(sealed.open(nullptr), -EPERM);
+        EXPECT_EQ(c.failed_authorizations(), 1u);
         EXPECT_EQ(sealed.open(), 0);
         EXPECT_EQ(sealed.open("wrong"), -ENOTRECOVERABLE);
+        EXPECT_EQ(sealed.open("wrong"), -ENOTRECOVERABLE);
         EXPECT_EQ(sealed.open(), -ENOLCK);
+        EXPECT_EQ(with_pin.open(), -ENOLCK);
+        EXPECT_EQ(without_pin.open(), 0);
     });
 }
 
