@@ -119,7 +119,7 @@ int JsonTokenizer::number() {
     return JSON_TOKEN_REAL;
 }
 
-static bool is_plain(char c) { return c >= ' ' && c != '"' && c != '\\' && c != 127; }
+static bool is_plain(char c) { return c >= ' ' && c != '"' && c != '\\'; }
 
 // The letters of most languages that need more than ASCII. None of these characters is invalid.
 static bool is_two_byte_character(const char *at) {
@@ -132,8 +132,8 @@ static bool is_two_byte_character(const char *at) {
     for (;;) {
         for (; known_ - at >= width; at += width) {
             const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i *>(at));
-            // One more makes 127 negative, as those above it are.
-            const __m128i control = _mm_cmplt_epi8(_mm_add_epi8(bytes, _mm_set1_epi8(1)), _mm_set1_epi8('!'));
+            // Bytes above 127 are negative.
+            const __m128i control = _mm_cmplt_epi8(bytes, _mm_set1_epi8(' '));
             const __m128i special =
                 _mm_or_si128(control, _mm_or_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('"')),
                                                    _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\'))));

@@ -30,6 +30,8 @@ TEST(JsonParse, ReadsValues) {
         {R"("plain, then \u0041, then plain again and quite long")",
          R"("plain, then A, then plain again and quite long")"},
         {"\"é€😀\"", "\"é€😀\""},
+        {R"("a character \u007f that is written as it is")", "\"a character \x7f that is written as it is\""},
+        {"\"a character \x7f that is written as it is\"", "\"a character \x7f that is written as it is\""},
         {"1e400", "null"},
     };
     for (const auto &[json, written] : cases) {
@@ -68,7 +70,7 @@ TEST(JsonParse, RefusesBadText) {
         {"{\"a\"}", -EINVAL, 1, 6},
         {"[\"é\",\n \"é€\",x]", -EINVAL, 2, 7},
         {"\"\t\"", -EINVAL, 1, 1},
-        {"\"\x7f\"", -EINVAL, 1, 1},
+        {"\"\x1f\"", -EINVAL, 1, 1},
         {"\"abc", -EINVAL, 1, 1},
         {"\"abc\\", -EINVAL, 1, 1},
         {"\"\\x\"", -EINVAL, 1, 1},
