@@ -1,5 +1,5 @@
 // Makes smart cards of the tokens that a software library keeps: they sit in a reader, are locked after three
-// wrong PINs and may have a PIN pad of their own.
+// wrong PINs and may have a PIN pad of their own. A blank one is always there, too.
 #include <dlfcn.h>
 #include <p11-kit/pkcs11.h>
 
@@ -19,8 +19,6 @@ static CK_RV get_slot_info(CK_SLOT_ID slot, CK_SLOT_INFO *info) {
 
 static CK_RV get_token_info(CK_SLOT_ID slot, CK_TOKEN_INFO *info) {
     const CK_RV rv = software->C_GetTokenInfo(slot, info);
-    if (!(info->flags & CKF_TOKEN_INITIALIZED)) // there's always a blank one
-        return CKR_TOKEN_NOT_PRESENT;
     constexpr CK_FLAGS warnings[] = {0, CKF_USER_PIN_COUNT_LOW,
                                      CKF_USER_PIN_COUNT_LOW | CKF_USER_PIN_FINAL_TRY, CKF_USER_PIN_LOCKED};
     info->flags &= ~(warnings[2] | warnings[3]);
