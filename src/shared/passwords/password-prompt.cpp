@@ -10,6 +10,7 @@
 #include "shared/passwords/password-waiting.h"
 
 #include <fcntl.h>
+#include <initializer_list>
 #include <signal.h>
 #include <string.h>
 #include <sys/signalfd.h>
@@ -207,11 +208,15 @@ int ask_password_tty(int tty_fd, const char *message, const char *key_name, usec
         opened.reset(open("/dev/tty", O_RDWR | O_NOCTTY | O_CLOEXEC));
         tty_fd = opened.get();
     }
-    // Signals that end the process wait until the terminal is as it was.
+    // Signals that end the process wait until the terminal is as it was. What it ignores stays ignored.
     sigset_t ending, old_mask;
     sigemptyset(&ending);
-    sigaddset(&ending, SIGINT);
-    sigaddset(&ending, SIGTERM);
+    for (const int signal : {SIGINT, SIGQUIT, SIGTERM}) {
+        struct sigaction action;
+        check(sigaction(signal, nullptr, &action) >= 0);
+        if (action.sa_handler != SIG_IGN)
+            sigaddset(&ending, signal);
+    }
     const OwnedFd signals(signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC));
     if (!signals)
         return -errno;

@@ -1,6 +1,7 @@
 #include "shared/passwords/password-questions.h"
 
 #include "basic/io/descriptor.h"
+#include "basic/process/signal-names.h"
 #include "basic/time/time-values.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/password-agent.h"
@@ -114,6 +115,33 @@ TEST(PasswordPrompt, EndsWithoutAnAnswer) {
     });
     EXPECT_EQ(ask("", 0, path), -ENOENT);
     other.join();
+}
+
+TEST(PasswordPrompt, SignalsEndTheProcessWithTheTerminalAsItWas) {
+    for (const int signal : {SIGINT, SIGTERM})
+        for (const bool ignored : {false, true}) {
+            PseudoTerminal person;
+            termios before, now;
+            tcgetattr(person.terminal(), &before);
+            const pid_t child = fork();
+            if (child == 0) {
+                set_signal_handler(ignored ? SIG_IGN : SIG_DFL, signal);
+                OwnedSecrets passwords;
+                _exit(-ask_password_tty(person.terminal(), nullptr, nullptr, 0, PLAIN, nullptr,
+                                        Out(passwords)));
+            }
+            do {
+                usleep(1000);
+                tcgetattr(person.terminal(), &now);
+            } while (now.c_lflag & ECHO);
+            kill(child, signal);
+            person.type("answer\n");
+            int status;
+            EXPECT_EQ(waitpid(child, &status, 0), child);
+            EXPECT_EQ(status, ignored ? 0 : signal);
+            tcgetattr(person.terminal(), &now);
+            EXPECT_EQ(now.c_lflag, before.c_lflag) << signal;
+        }
 }
 
 TEST(PasswordAgent, AnswersThroughTheSocketOfTheQuestion) {
