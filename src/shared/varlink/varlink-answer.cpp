@@ -10,15 +10,17 @@
 #include "shared/varlink/varlink-internal.h"
 #include "shared/varlink/varlink-schema.h"
 
-static bool owes_reply(VarlinkState state) {
-    return IN_SET(state, VARLINK_PROCESSING_METHOD, VARLINK_PROCESSING_METHOD_MORE, VARLINK_PENDING_METHOD,
-                  VARLINK_PENDING_METHOD_MORE);
+static bool takes_reply(VarlinkState state) {
+    return IN_SET(state, VARLINK_PROCESSING_METHOD, VARLINK_PROCESSING_METHOD_MORE,
+                  VARLINK_PROCESSING_METHOD_ONEWAY, VARLINK_PENDING_METHOD, VARLINK_PENDING_METHOD_MORE);
 }
 
-// Sends the last message of a call. While the callback still runs, the rest is left to whoever called it.
+// Sends the last message of a call, if anybody waits for it. While the callback still runs, the rest is left
+// to whoever called it.
 static int finish_call(Varlink *link, JsonVariant *message) {
-    const int r = varlink_enqueue_json(link, message);
-    if (r < 0)
+    if (link->state == VARLINK_PROCESSING_METHOD_ONEWAY)
+        link->pushed_fds.close();
+    else if (const int r = varlink_enqueue_json(link, message); r < 0)
         return varlink_log_errno(link, r, "Failed to enqueue json message: %m");
     if (IN_SET(link->state, VARLINK_PENDING_METHOD, VARLINK_PENDING_METHOD_MORE)) {
         varlink_clear_current(link);
@@ -50,7 +52,7 @@ int varlink_reply(Varlink *link, JsonVariant *parameters) {
     check_return(link, -EINVAL);
     if (link->state == VARLINK_DISCONNECTED)
         return -ENOTCONN;
-    if (!owes_reply(link->state))
+    if (!takes_reply(link->state))
         return -EBUSY;
     OwnedJson message;
     TRY(build_reply(link, parameters, false, message));
@@ -62,7 +64,7 @@ int varlink_error(Varlink *link, const char *error_id, JsonVariant *parameters) 
     check_return(error_id, -EINVAL);
     if (link->state == VARLINK_DISCONNECTED)
         return varlink_log_errno(link, synthetic_errno(ENOTCONN), "Not connected.");
-    if (!owes_reply(link->state))
+    if (!takes_reply(link->state))
         return varlink_log_errno(link, synthetic_errno(EBUSY), "Connection busy.");
     link->pushed_fds.close(); // they belong to the reply that doesn't come
 
@@ -88,7 +90,8 @@ int varlink_notify(Varlink *link, JsonVariant *parameters) {
     check_return(link, -EINVAL);
     if (link->state == VARLINK_DISCONNECTED)
         return varlink_log_errno(link, synthetic_errno(ENOTCONN), "Not connected.");
-    if (IN_SET(link->state, VARLINK_PROCESSING_METHOD, VARLINK_PENDING_METHOD))
+    if (IN_SET(link->state, VARLINK_PROCESSING_METHOD, VARLINK_PROCESSING_METHOD_ONEWAY,
+               VARLINK_PENDING_METHOD))
         return varlink_error(link, VARLINK_ERROR_EXPECTED_MORE, nullptr);
     if (!IN_SET(link->state, VARLINK_PROCESSING_METHOD_MORE, VARLINK_PENDING_METHOD_MORE))
         return varlink_log_errno(link, synthetic_errno(EBUSY), "Connection busy.");

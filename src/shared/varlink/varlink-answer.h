@@ -14,7 +14,7 @@ struct JsonDispatch;
 #define VARLINK_ERROR_SYSTEM "io.corvane.System"
 
 CV_API_BEGIN
-// 1 when the answer is on its way.
+// 1 when the answer is on its way, or dropped because the caller wants none.
 int varlink_reply(Varlink *link, JsonVariant *parameters);
 int varlink_error(Varlink *link, const char *error_id, JsonVariant *parameters);
 int varlink_notify(Varlink *link, JsonVariant *parameters);

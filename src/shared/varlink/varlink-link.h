@@ -39,7 +39,8 @@ CV_FLAGS(VarlinkMethodFlags);
 // parameters.
 typedef int (*VarlinkReply)(Varlink *link, JsonVariant *parameters, const char *error_id,
                             VarlinkReplyFlags flags, void *userdata);
-// Answers with varlink_reply() or varlink_error(), at once or later; a negative result is sent as an error.
+// Answers with varlink_reply() or varlink_error(), at once or, unless the call is one-way, later; a negative
+// result is sent as an error.
 typedef int (*VarlinkMethod)(Varlink *link, JsonVariant *parameters, VarlinkMethodFlags flags,
                              void *userdata);
 

@@ -130,6 +130,9 @@ TEST_F(VarlinkService, AnswersCalls) {
              {R"({"method":"a.Nothing"})", "{\"error\":\"org.varlink.service.MethodNotFound\",\"parameters\":"
                                            "{\"method\":\"a.Nothing\"}}\n"},
              {R"({"method":"a.Nothing","oneway":true})", ""},
+             {R"({"method":"a.Echo","oneway":true})", ""},
+             {R"({"method":"a.AnswerAndFail","oneway":true})", ""},
+             {R"({"method":"a.Count","oneway":true})", ""},
              {R"({"method":"a.Fail"})", "{\"error\":\"io.corvane.System\",\"parameters\":{\"errno\":2}}\n"},
              {R"({"method":"a.AnswerAndFail"})", "{\"parameters\":{}}\n"},
              {R"({"method":"a.Count","more":true})", "{\"parameters\":{\"n\":1},\"continues\":true}\n"
