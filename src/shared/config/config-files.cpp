@@ -219,6 +219,12 @@ int FileReader::assign(char *text) {
 // Far more than anybody writes; a file with holes can hold its reader for hours.
 constexpr off_t FILE_SIZE_MAX = 64 * 1024 * 1024;
 
+int cannot_open(int error, const char *path, const Syntax &syntax) {
+    return syntax.flags & CONFIG_PARSE_WARN
+               ? log_error_errno(error, "Failed to open configuration file '%s': %m", path)
+               : error;
+}
+
 int parse_file(const char *unit, const char *filename, FILE *f, const Syntax &syntax, struct stat *ret_stat) {
     check(filename && syntax.lookup);
     const bool warn = syntax.flags & CONFIG_PARSE_WARN;
@@ -233,7 +239,7 @@ int parse_file(const char *unit, const char *filename, FILE *f, const Syntax &sy
             return 0;
         }
         if (r < 0)
-            return warn ? log_error_errno(r, "Failed to open configuration file '%s': %m", filename) : r;
+            return cannot_open(r, filename, syntax);
         f = opened.get();
     }
 
@@ -254,14 +260,20 @@ int parse_file(const char *unit, const char *filename, FILE *f, const Syntax &sy
     return 1;
 }
 
+// 1: here it is, 0: there is none to read.
+int open_one(const char *path, const Syntax &syntax, OwnedStream &ret) {
+    const int r = open_config_file_if_any(path, nullptr, Out(ret));
+    return r < 0 ? cannot_open(r, path, syntax) : r;
+}
+
 // Streams by path, in the order in which they are read.
 constexpr hash_ops open_file_hash_ops = typed_hash_ops<string_hash_func, strcmp, nullptr, safe_fclose>;
 
-int open_files(strv_view paths, OrderedHashmap **ret) {
+int open_files(strv_view paths, const Syntax &syntax, OrderedHashmap **ret) {
     OwnedOrderedHashmap files;
     for (const char *path : each_string(paths)) {
         OwnedStream f;
-        if (TRY(open_config_file_if_any(path, nullptr, Out(f))) == 0)
+        if (TRY(open_one(path, syntax, f)) == 0)
             continue;
         TRY(hashmap_ensure_put(InOut(files), &open_file_hash_ops, path, f.get()));
         (void) f.release();
@@ -296,7 +308,7 @@ int parse_main_file(strv_view candidates, const OrderedHashmap *dropins, const S
                     Hashmap **stats) {
     for (const char *path : each_string(candidates)) {
         OwnedStream f;
-        if (TRY(open_config_file_if_any(path, nullptr, Out(f))) == 0)
+        if (TRY(open_one(path, syntax, f)) == 0)
             continue;
         if (TRY(is_among(f.get(), dropins)) > 0) {
             log_debug("%s: symlink to/symlinked as drop-in, will be read later.", path);
@@ -315,7 +327,7 @@ int parse_with_dropins(strv_view main_files, strv_view dropin_paths, const Synta
     Hashmap **wanted_stats = ret_stats ? InOut(stats) : nullptr;
 
     OwnedOrderedHashmap dropins;
-    TRY(open_files(dropin_paths, Out(dropins)));
+    TRY(open_files(dropin_paths, syntax, Out(dropins)));
     TRY(parse_main_file(main_files, dropins.get(), syntax, wanted_stats));
     for (auto [path, f] : entries<const char, FILE>(dropins))
         TRY(parse_and_record(path, f, syntax, wanted_stats));

@@ -263,10 +263,17 @@ TEST(ConfigFiles, DaemonsOwnFile) {
             ASSERT_TRUE(f);
             fputs(text, f.get());
         }
-        seen.clear();
-        EXPECT_EQ(config_parse_config_file("x.conf", nullptr, look_up, nullptr, CONFIG_PARSE_WARN, nullptr),
-                  0);
+        const auto read = [] {
+            seen.clear();
+            return config_parse_config_file("x.conf", nullptr, look_up, nullptr, CONFIG_PARSE_WARN, nullptr);
+        };
+        EXPECT_EQ(read(), 0);
         EXPECT_EQ(seen, "A=main @1\nA=vendor @1\nA=local @1\n");
+
+        ASSERT_EQ(symlink("d.conf", "/etc/corvane/x.conf.d/d.conf"), 0);
+        EXPECT_EQ(errors_of([&] { EXPECT_EQ(read(), -ELOOP); }),
+                  "Failed to open configuration file '/etc/corvane/x.conf.d/d.conf': "
+                  "Too many levels of symbolic links\n");
     });
 }
 
