@@ -202,6 +202,8 @@ static void show_password(UserRecord *h) {
 
 // One side of the pairs that the iterator gives.
 static void show_memberships(const char *label, int result, UserdbIterator *iterator, bool show_groups) {
+    if (result == -ESRCH) // none at all
+        return;
     if (result < 0) {
         show(label, "(can't acquire: %s)", strerror(-result));
         return;

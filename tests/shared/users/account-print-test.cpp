@@ -190,6 +190,11 @@ TEST(AccountPrint, Groups) {
    Passwords: 1
      Service: tests
 )");
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] { // without an account service
+        const OwnedGroupRecord empty = group(R"({"groupName":"empty","gid":1000})");
+        EXPECT_EQ(printed([&] { group_record_show(empty.get(), true); }),
+                  "  Group name: empty\n Disposition: regular\n         GID: 1000\n");
+    });
 }
 
 TEST(AccountPrint, Colours) {
