@@ -192,7 +192,7 @@ static int seal_key(cv_id128_t with_key, const char *device, uint32_t hash_pcr_m
             return log_error_errno(r, "Could not convert public key to TPM2B_PUBLIC: %m");
         if (public_key.publicArea.type != TPM2_ALG_RSA) // no reader can verify other signatures
             return log_error_errno(synthetic_errno(EOPNOTSUPP), "The PCR public key is not an RSA key.");
-        // Often only keys of up to 2048 or 3072 bits.
+        // Many take only up to 2048 or 3072 bits.
         if (!tpm2_test_parms(chip.get(), TPM2_ALG_RSA, &public_key.publicArea.parameters))
             return log_error_errno(synthetic_errno(EOPNOTSUPP),
                                    "The TPM2 device can't use this PCR public key.");

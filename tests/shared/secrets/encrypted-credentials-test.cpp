@@ -188,6 +188,9 @@ TEST(EncryptedCredentials, SealedByTheChip) {
             EXPECT_EQ(seal_with(1u << 24, key_file), -EINVAL);
             EXPECT_EQ(seal_with(1u << 7, folder.file("curve", pem_of(OwnedKey(EVP_EC_gen("P-256")).get()))),
                       -EOPNOTSUPP);
+            OwnedKey too_long; // 4096 bits
+            ASSERT_EQ(rsa_pkey_from_n_e(std::string(512, '\xff').data(), 512, "\3", 1, Out(too_long)), 0);
+            EXPECT_EQ(seal_with(1u << 7, folder.file("long", pem_of(too_long.get()))), -EOPNOTSUPP);
 
             constexpr size_t SIZE_OF_SEALED_KEY = 60;
             std::string nothing_sealed = blobs[0];

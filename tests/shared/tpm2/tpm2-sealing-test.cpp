@@ -116,6 +116,7 @@ TEST(Tpm2Sealing, Pin) {
         with_pin.seal();
         EXPECT_EQ(sealed.open("wrong"), -ENOTRECOVERABLE);
         EXPECT_EQ(sealed.open(nullptr), -EPERM);
+        EXPECT_EQ(sealed.open(nullptr, false), -ENOTRECOVERABLE); // the chip says so, too
         EXPECT_EQ(c.failed_authorizations(), 1u);
         EXPECT_EQ(sealed.open(), 0);
         EXPECT_EQ(sealed.open("wrong"), -ENOTRECOVERABLE);
