@@ -39,6 +39,8 @@ int cv_device_monitor_attach_event(cv_device_monitor *monitor, cv_event *event);
 int cv_device_monitor_detach_event(cv_device_monitor *monitor);
 cv_event *cv_device_monitor_get_event(cv_device_monitor *monitor);
 cv_event_source *cv_device_monitor_get_event_source(cv_device_monitor *monitor);
+// Events that come while the receive buffer is full are lost, and nobody is told. Who may be busy for a
+// second makes room with cv_device_monitor_set_receive_buffer_size().
 int cv_device_monitor_start(cv_device_monitor *monitor, cv_device_monitor_handler callback, void *userdata);
 int cv_device_monitor_stop(cv_device_monitor *monitor);
 

@@ -38,6 +38,8 @@ int cv_netlink_call(cv_netlink *nl, cv_netlink_message *m, uint64_t timeout_usec
 int cv_netlink_call_async(cv_netlink *nl, cv_netlink_slot **ret_slot, cv_netlink_message *m,
                           cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
                           void *userdata, uint64_t timeout_usec, const char *description);
+// News that come while the receive buffer is full are lost, and nobody is told. Who may be busy for a second
+// makes room with cv_netlink_increase_rxbuf().
 int cv_netlink_add_match(cv_netlink *nl, cv_netlink_slot **ret_slot, uint16_t type,
                          cv_netlink_message_handler callback, cv_netlink_destroy destroy_callback,
                          void *userdata, const char *description);

@@ -28,6 +28,7 @@ CV_API_BEGIN
 int cv_resolve_new(cv_resolve **ret);
 int cv_resolve_default(cv_resolve **ret); // that of the calling thread; 1 when it is new
 cv_resolve *cv_resolve_ref(cv_resolve *resolve);
+// The last one waits for lookups under way, which takes seconds where no server answers.
 cv_resolve *cv_resolve_unref(cv_resolve *resolve);
 int cv_resolve_get_tid(cv_resolve *resolve, pid_t *ret);
 

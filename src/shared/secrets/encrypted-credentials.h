@@ -21,7 +21,8 @@ constexpr cv_id128_t CREDENTIAL_KEY_AUTO = CV_ID128("a219cb0785b24c04b16d18cab9d
 constexpr cv_id128_t CREDENTIAL_KEY_AUTO_INITRD = CV_ID128("02dc8ede3a0243aba9ec549c05e6a071");
 
 CV_API_BEGIN
-// Without a name or time (NULL, USEC_INFINITY) the blob isn't bound to one.
+// Without a name or time (NULL, USEC_INFINITY) the blob isn't bound to one. Relative paths of the public key
+// and the signature are looked up in the system's folders, unless they begin with "./".
 int encrypt_credential_and_warn(cv_id128_t with_key, const char *name, usec_t timestamp, usec_t not_after,
                                 const char *tpm2_device, uint32_t tpm2_hash_pcr_mask,
                                 const char *tpm2_pubkey_path, uint32_t tpm2_pubkey_pcr_mask,

@@ -15,7 +15,8 @@ int tpm2_tpm2b_public_from_pem(const void *pem, size_t pem_size, TPM2B_PUBLIC *r
 int tpm2_tpm2b_public_to_fingerprint(const TPM2B_PUBLIC *public_key, void **ret_fingerprint,
                                      size_t *ret_fingerprint_size);
 
-// The key that signs register values in advance (PEM), and its signatures; NULL: the usual files.
+// The key that signs register values in advance (PEM), and its signatures; NULL: the usual files. A relative
+// path is looked up in the system's folders, unless it begins with "./".
 int tpm2_load_pcr_public_key(const char *path, void **ret_pubkey, size_t *ret_pubkey_size);
 int tpm2_load_pcr_signature(const char *path, JsonVariant **ret);
 // A file with one key in the chip's form.
