@@ -1,6 +1,5 @@
 #include "shared/tools/pty-forwarding.h"
 
-#include "basic/io/transfer-loops.h"
 #include "basic/terminal/terminal-device.h"
 #include "basic/time/time-units.h"
 #include "fundamental/memory-blocks.h"
@@ -13,7 +12,6 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <limits.h>
-#include <poll.h>
 #include <signal.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -53,12 +51,13 @@ public:
         run();
     }
     operator PTYForward *() const { return f_.get(); }
-    // Until nothing moves for a moment. On a busy machine what was typed may still be on its way then.
-    void run(int until_readable = -EBADF) {
+    // Until nothing moves for a moment. On a busy machine what was typed or printed may still be on its way
+    // then, so who expects something of it says what.
+    void run(const std::function<bool()> &has_come = [] { return true; }) {
         for (int i = 0; i < 100; i++) {
             while (cv_event_run(loop_.get(), 20 * USEC_PER_MSEC) > 0)
                 ;
-            if (until_readable < 0 || fd_wait_for_event(until_readable, POLLIN, 0) > 0)
+            if (has_come())
                 break;
         }
     }
@@ -108,8 +107,9 @@ TEST(PTYForward, ConnectsTwoTerminals) {
             EXPECT_EQ(pty_forward_get_last_char(f, &last), -ENXIO);
             other.print("hello");
             local.type("ls\r");
-            f.run(other.programs.get());
-            EXPECT_EQ(local.output(), "hellols\r\n"); // with the other terminal's echo
+            std::string shown;
+            f.run([&] { return (shown += local.output()).ends_with('\n'); });
+            EXPECT_EQ(shown, "hellols\r\n"); // with the other terminal's echo
             EXPECT_EQ(other.typed(), "ls\n");
             EXPECT_EQ(pty_forward_get_last_char(f, &last), 0);
             EXPECT_EQ(last, '\n');
@@ -130,7 +130,7 @@ TEST(PTYForward, ConnectsTwoTerminals) {
             EXPECT_FALSE(pty_forward_is_done(f));
             EXPECT_NE(settings_of(STDIN_FILENO), before);
             local.type("\x1d");
-            f.run();
+            f.run([&] { return f.ends > 0; });
             EXPECT_TRUE(pty_forward_is_done(f));
             EXPECT_EQ(f.result, -ECANCELED);
             EXPECT_EQ(f.ends, 1);
@@ -164,9 +164,10 @@ TEST(PTYForward, WaitsForTheFirstProgram) {
         EXPECT_EQ(f.result, 1);
         other.programs.reset(open(other.path.get(), O_RDWR | O_NOCTTY | O_CLOEXEC));
         other.print("x");
-        f.run();
+        std::string shown;
+        f.run([&] { return !(shown = local.output()).empty(); });
         EXPECT_EQ(f.result, 1);
-        EXPECT_EQ(local.output(), "x");
+        EXPECT_EQ(shown, "x");
         other.programs.reset();
         f.run();
         EXPECT_EQ(f.result, 0);
@@ -190,7 +191,7 @@ TEST(PTYForward, AddsToAFile) {
             EXPECT_TRUE(pty_forward_drain(f));
             EXPECT_EQ(f.result, 1);
             other.print("y");
-            f.run();
+            f.run([&] { return f.ends > 0; });
             EXPECT_EQ(f.result, 0);
         }
         ASSERT_EQ(write(STDOUT_FILENO, "after\n", 6), 6);
