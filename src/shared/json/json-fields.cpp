@@ -171,19 +171,19 @@ int json_log_internal(JsonVariant *variant, int level, int error, const char *fi
                                LOG_MESSAGE("%s:%u:%u: %s", source, source_line, source_column, text), NULL);
 }
 
-// The end of every callback that doesn't like its value.
-#define REFUSE(format, ...)                                                                                  \
-    return json_log(variant, flags, synthetic_errno(EINVAL), format, or_none(name) __VA_OPT__(, ) __VA_ARGS__)
+// The result of every callback that doesn't like its value.
+#define refuse(format, ...)                                                                                  \
+    json_log(variant, flags, synthetic_errno(EINVAL), format, or_none(name) __VA_OPT__(, ) __VA_ARGS__)
 
 int json_dispatch_unsupported(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *) {
     check(variant);
-    REFUSE("JSON field '%s' is not allowed in this object.");
+    return refuse("JSON field '%s' is not allowed in this object.");
 }
 
 int json_dispatch_boolean(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target) {
     check(variant && target);
     if (!json_variant_is_boolean(variant))
-        REFUSE("JSON field '%s' is not a boolean.");
+        return refuse("JSON field '%s' is not a boolean.");
     *static_cast<bool *>(target) = json_variant_boolean(variant);
     return 0;
 }
@@ -196,7 +196,7 @@ int json_dispatch_tristate(const char *name, JsonVariant *variant, JsonDispatchF
         return 0;
     }
     if (!json_variant_is_boolean(variant))
-        REFUSE("JSON field '%s' is not a boolean.");
+        return refuse("JSON field '%s' is not a boolean.");
     *value = json_variant_boolean(variant);
     return 0;
 }
@@ -208,7 +208,7 @@ int json_dispatch_int64(const char *name, JsonVariant *variant, JsonDispatchFlag
     if (json_variant_is_string(variant) && safe_atolli(json_variant_string(variant), value) >= 0)
         return 0;
     if (!json_variant_is_integer(variant))
-        REFUSE("JSON field '%s' is not an integer, nor one formatted as decimal string.");
+        return refuse("JSON field '%s' is not an integer, nor one formatted as decimal string.");
     *value = json_variant_integer(variant);
     return 0;
 }
@@ -219,7 +219,7 @@ int json_dispatch_uint64(const char *name, JsonVariant *variant, JsonDispatchFla
     if (json_variant_is_string(variant) && safe_atollu(json_variant_string(variant), value) >= 0)
         return 0;
     if (!json_variant_is_unsigned(variant))
-        REFUSE("JSON field '%s' is not an unsigned integer, nor one formatted as decimal string.");
+        return refuse("JSON field '%s' is not an unsigned integer, nor one formatted as decimal string.");
     *value = json_variant_unsigned(variant);
     return 0;
 }
@@ -253,7 +253,7 @@ int json_dispatch_uint16(const char *name, JsonVariant *variant, JsonDispatchFla
 
 static int refuse_unsafe(const char *name, JsonVariant *variant, JsonDispatchFlags flags, JsonVariant *text) {
     if (flags & JSON_SAFE && !string_is_safe(json_variant_string(text)))
-        REFUSE("JSON field '%s' contains unsafe characters, refusing.");
+        return refuse("JSON field '%s' contains unsafe characters, refusing.");
     return 0;
 }
 
@@ -271,7 +271,7 @@ int json_dispatch_const_string(const char *name, JsonVariant *variant, JsonDispa
         return 0;
     }
     if (!json_variant_is_string(variant))
-        REFUSE("JSON field '%s' is not a string.");
+        return refuse("JSON field '%s' is not a string.");
     TRY(refuse_unsafe(name, variant, flags, variant));
     *text = json_variant_string(variant);
     return 0;
@@ -293,7 +293,7 @@ int json_dispatch_strv(const char *name, JsonVariant *variant, JsonDispatchFlags
             return log_oom();
     } else if (!json_variant_is_null(variant)) {
         if (!json_variant_is_array(variant))
-            REFUSE("JSON field '%s' is not an array.");
+            return refuse("JSON field '%s' is not an array.");
         size_t n = 0;
         for (JsonVariant *element : json_elements(variant)) {
             if (!json_variant_is_string(element))
@@ -333,10 +333,10 @@ int json_dispatch_uid_gid(const char *name, JsonVariant *variant, JsonDispatchFl
         return 0;
     }
     if (!json_variant_is_unsigned(variant))
-        REFUSE("JSON field '%s' is not an integer.");
+        return refuse("JSON field '%s' is not an integer.");
     const uint64_t value = json_variant_unsigned(variant);
     if (value > UINT32_MAX || !uid_is_valid(static_cast<uid_t>(value)))
-        REFUSE("JSON field '%s' is not a valid UID/GID.");
+        return refuse("JSON field '%s' is not a valid UID/GID.");
     *id = static_cast<uid_t>(value);
     return 0;
 }
@@ -347,10 +347,10 @@ int json_dispatch_user_group_name(const char *name, JsonVariant *variant, JsonDi
     const char *text = nullptr;
     if (!json_variant_is_null(variant)) {
         if (!json_variant_is_string(variant))
-            REFUSE("JSON field '%s' is not a string.");
+            return refuse("JSON field '%s' is not a string.");
         text = json_variant_string(variant);
         if (!valid_user_group_name(text, flag_if(flags & JSON_RELAX, VALID_USER_RELAX)))
-            REFUSE("JSON field '%s' is not a valid user/group name.");
+            return refuse("JSON field '%s' is not a valid user/group name.");
     }
     return store_copy(variant, flags, text, static_cast<char **>(target));
 }
@@ -363,7 +363,7 @@ int json_dispatch_id128(const char *name, JsonVariant *variant, JsonDispatchFlag
         return 0;
     }
     if (!json_variant_is_string(variant))
-        REFUSE("JSON field '%s' is not a string.");
+        return refuse("JSON field '%s' is not a string.");
     return cv_id128_from_string(json_variant_string(variant), id);
 }
 
@@ -371,7 +371,7 @@ int json_dispatch_unbase64_iovec(const char *name, JsonVariant *variant, JsonDis
                                  void *target) {
     check(variant && target);
     if (!json_variant_is_string(variant))
-        REFUSE("JSON field '%s' is not a string.");
+        return refuse("JSON field '%s' is not a string.");
     void *bytes;
     size_t n;
     const int r = json_variant_unbase64(variant, &bytes, &n);

@@ -14,9 +14,9 @@
 
 #include <stddef.h>
 
-// The end of every callback that doesn't like its value.
-#define REFUSE(error, format, ...)                                                                           \
-    return json_log(variant, flags, synthetic_errno(error), format, or_none(name) __VA_OPT__(, ) __VA_ARGS__)
+// The result of every callback that doesn't like its value.
+#define refuse(error, format, ...)                                                                           \
+    json_log(variant, flags, synthetic_errno(error), format, or_none(name) __VA_OPT__(, ) __VA_ARGS__)
 
 static int store_copy(JsonVariant *variant, JsonDispatchFlags flags, void *target) {
     const int r = free_and_strdup(static_cast<char **>(target), json_variant_string(variant));
@@ -26,7 +26,7 @@ static int store_copy(JsonVariant *variant, JsonDispatchFlags flags, void *targe
 int json_dispatch_realm(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target) {
     const int r = dns_name_concat(json_variant_string(variant), nullptr, {}, nullptr);
     if (r == -EINVAL)
-        REFUSE(EINVAL, "JSON field '%s' is not a valid DNS domain.");
+        return refuse(EINVAL, "JSON field '%s' is not a valid DNS domain.");
     if (r < 0)
         return json_log(variant, flags, r, "Failed to check if JSON field '%s' is a valid DNS domain.", name);
     return store_copy(variant, flags, target);
@@ -71,7 +71,7 @@ static int dispatch_storage(const char *, JsonVariant *variant, JsonDispatchFlag
 // Calls the function for each text of an array.
 static int each_text(const char *name, JsonVariant *variant, JsonDispatchFlags flags, auto take) {
     if (!json_variant_is_array(variant))
-        REFUSE(EINVAL, "JSON field '%s' is not an array of strings.");
+        return refuse(EINVAL, "JSON field '%s' is not an array of strings.");
     for (JsonVariant *element : json_elements(variant)) {
         if (!json_variant_is_string(element))
             return json_log(element, flags, synthetic_errno(EINVAL), "JSON array element is not a string.");
@@ -114,14 +114,14 @@ static int dispatch_token_uris(const char *name, JsonVariant *variant, JsonDispa
 static int dispatch_environment(const char *name, JsonVariant *variant, JsonDispatchFlags flags,
                                 void *target) {
     if (!json_variant_is_array(variant))
-        REFUSE(EINVAL, "JSON field '%s' is not an array.");
+        return refuse(EINVAL, "JSON field '%s' is not an array.");
     OwnedStrings block;
     for (JsonVariant *element : json_elements(variant)) {
         const char *assignment = json_variant_string(element);
         if (!assignment)
-            REFUSE(EINVAL, "JSON field '%s' is not an array of strings.");
+            return refuse(EINVAL, "JSON field '%s' is not an array of strings.");
         if (!env_assignment_is_valid(assignment))
-            REFUSE(EINVAL, "JSON field '%s' is not an array of environment variables.");
+            return refuse(EINVAL, "JSON field '%s' is not an array of environment variables.");
         const int r = strv_env_replace_strdup(InOut(block), assignment);
         if (r < 0)
             return json_log(element, flags, r, "Failed to append element: %m");
@@ -134,23 +134,23 @@ static int dispatch_environment(const char *name, JsonVariant *variant, JsonDisp
 static int dispatch_shell(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target) {
     const char *text = json_variant_string(variant);
     if (!filename_is_valid(text) && !path_is_normalized(text))
-        REFUSE(EINVAL, "JSON field '%s' is not a valid file name or normalized path.");
+        return refuse(EINVAL, "JSON field '%s' is not a valid file name or normalized path.");
     return store_copy(variant, flags, target);
 }
 
 static int dispatch_path(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target) {
     const char *text = json_variant_string(variant);
     if (!path_is_normalized(text))
-        REFUSE(EINVAL, "JSON field '%s' is not a normalized file system path.");
+        return refuse(EINVAL, "JSON field '%s' is not a normalized file system path.");
     if (!path_is_absolute(text))
-        REFUSE(EINVAL, "JSON field '%s' is not an absolute file system path.");
+        return refuse(EINVAL, "JSON field '%s' is not an absolute file system path.");
     return store_copy(variant, flags, target);
 }
 
 static int dispatch_home_directory(const char *name, JsonVariant *variant, JsonDispatchFlags flags,
                                    void *target) {
     if (!valid_home(json_variant_string(variant)))
-        REFUSE(EINVAL, "JSON field '%s' is not a valid home directory path.");
+        return refuse(EINVAL, "JSON field '%s' is not a valid home directory path.");
     return store_copy(variant, flags, target);
 }
 
@@ -158,7 +158,7 @@ static int dispatch_bound_image_path(const char *name, JsonVariant *variant, Jso
                                      void *target) {
     const char *text = json_variant_string(variant);
     if (empty_or_root(text) || !path_is_valid(text) || !path_is_absolute(text))
-        REFUSE(EINVAL, "JSON field '%s' is not a valid image path.");
+        return refuse(EINVAL, "JSON field '%s' is not a valid image path.");
     return store_copy(variant, flags, target);
 }
 
@@ -173,11 +173,11 @@ int json_dispatch_uint64_or_unset(const char *name, JsonVariant *variant, JsonDi
 static int dispatch_bounded(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target,
                             uint64_t max) {
     if (!json_variant_is_unsigned(variant))
-        REFUSE(EINVAL, "JSON field '%s' is not an integer.");
+        return refuse(EINVAL, "JSON field '%s' is not an integer.");
     const uint64_t value = json_variant_unsigned(variant);
     if (value < 1 || value > max)
-        REFUSE(ERANGE, "JSON field '%s' is not in valid range %lu%s%lu.", 1ul, special_glyph(GLYPH_ELLIPSIS),
-               max);
+        return refuse(ERANGE, "JSON field '%s' is not in valid range %lu%s%lu.", 1ul,
+                      special_glyph(GLYPH_ELLIPSIS), max);
     *static_cast<uint64_t *>(target) = value;
     return 0;
 }
@@ -200,7 +200,7 @@ static int dispatch_rebalance_weight(const char *name, JsonVariant *variant, Jso
     else if (json_variant_is_boolean(variant))
         weight = json_variant_boolean(variant) ? REBALANCE_WEIGHT_DEFAULT : REBALANCE_WEIGHT_OFF;
     else if (!json_variant_is_unsigned(variant))
-        REFUSE(EINVAL, "JSON field '%s' is not an unsigned integer, boolean or null.");
+        return refuse(EINVAL, "JSON field '%s' is not an unsigned integer, boolean or null.");
     else {
         weight = json_variant_unsigned(variant);
         if (weight > WEIGHT_MAX)
@@ -215,10 +215,11 @@ static int dispatch_rebalance_weight(const char *name, JsonVariant *variant, Jso
 static int dispatch_mode(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target,
                          mode_t max) {
     if (!json_variant_is_unsigned(variant))
-        REFUSE(EINVAL, "JSON field '%s' is not a number.");
+        return refuse(EINVAL, "JSON field '%s' is not a number.");
     const uint64_t mode = json_variant_unsigned(variant);
     if (mode > max)
-        REFUSE(EINVAL, "JSON field '%s' outside of valid range 0%s0%o.", special_glyph(GLYPH_ELLIPSIS), max);
+        return refuse(EINVAL, "JSON field '%s' outside of valid range 0%s0%o.", special_glyph(GLYPH_ELLIPSIS),
+                      max);
     *static_cast<mode_t *>(target) = static_cast<mode_t>(mode);
     return 0;
 }
@@ -236,10 +237,10 @@ static int dispatch_nice_level(const char *name, JsonVariant *variant, JsonDispa
     int64_t level = INT_MAX;
     if (!json_variant_is_null(variant)) {
         if (!json_variant_is_integer(variant))
-            REFUSE(EINVAL, "JSON field '%s' is not an integer.");
+            return refuse(EINVAL, "JSON field '%s' is not an integer.");
         level = json_variant_integer(variant);
         if (level < PRIO_MIN || level >= PRIO_MAX)
-            REFUSE(ERANGE, "JSON field '%s' is not a valid nice level.");
+            return refuse(ERANGE, "JSON field '%s' is not a valid nice level.");
     }
     *static_cast<int *>(target) = static_cast<int>(level);
     return 0;
@@ -253,11 +254,11 @@ static int dispatch_auto_resize_mode(const char *name, JsonVariant *variant, Jso
     else if (json_variant_is_boolean(variant))
         mode = json_variant_boolean(variant) ? AUTO_RESIZE_SHRINK_AND_GROW : AUTO_RESIZE_OFF;
     else if (!json_variant_is_string(variant))
-        REFUSE(EINVAL, "JSON field '%s' is not a string, boolean or null.");
+        return refuse(EINVAL, "JSON field '%s' is not a string, boolean or null.");
     else {
         mode = auto_resize_mode_from_string(json_variant_string(variant));
         if (mode < 0)
-            REFUSE(EINVAL, "JSON field '%s' is not a valid automatic resize mode.");
+            return refuse(EINVAL, "JSON field '%s' is not a valid automatic resize mode.");
     }
     *static_cast<AutoResizeMode *>(target) = mode;
     return 0;
@@ -269,10 +270,10 @@ static int read_rlimit_value(const char *name, JsonVariant *variant, JsonDispatc
         return 0;
     }
     if (!json_variant_is_unsigned(variant))
-        REFUSE(EINVAL, "Resource limit value '%s' is not an unsigned integer.");
+        return refuse(EINVAL, "Resource limit value '%s' is not an unsigned integer.");
     const uint64_t value = json_variant_unsigned(variant);
     if (value == RLIM_INFINITY)
-        REFUSE(ERANGE, "Resource limit value '%s' is out of range.");
+        return refuse(ERANGE, "Resource limit value '%s' is out of range.");
     *ret = value;
     return 0;
 }
@@ -284,14 +285,14 @@ static int read_rlimit(const char *name, JsonVariant *variant, JsonDispatchFlags
     if (resource < 0)
         return json_log(variant, flags, resource, "Resource limit '%s' not known.", name);
     if (!json_variant_is_object(variant))
-        REFUSE(EINVAL, "Resource limit '%s' has invalid value.");
+        return refuse(EINVAL, "Resource limit '%s' has invalid value.");
     if (json_variant_elements(variant) != 4)
-        REFUSE(EINVAL, "Resource limit '%s' value is does not have two fields as expected.");
+        return refuse(EINVAL, "Resource limit '%s' value is does not have two fields as expected.");
     JsonVariant *soft = json_variant_by_key(variant, "cur"), *hard = json_variant_by_key(variant, "max");
     if (!soft)
-        REFUSE(EINVAL, "Resource limit '%s' lacks 'cur' field.");
+        return refuse(EINVAL, "Resource limit '%s' lacks 'cur' field.");
     if (!hard)
-        REFUSE(EINVAL, "Resource limit '%s' lacks 'max' field.");
+        return refuse(EINVAL, "Resource limit '%s' lacks 'max' field.");
     struct rlimit limit;
     TRY(read_rlimit_value("cur", soft, flags, &limit.rlim_cur));
     TRY(read_rlimit_value("max", hard, flags, &limit.rlim_max));
@@ -313,7 +314,7 @@ static int dispatch_rlimits(const char *name, JsonVariant *variant, JsonDispatch
         return 0;
     }
     if (!json_variant_is_object(variant))
-        REFUSE(EINVAL, "JSON field '%s' is not an object.");
+        return refuse(EINVAL, "JSON field '%s' is not an object.");
     for (auto [resource, limit] : json_members(variant))
         TRY(read_rlimit(resource, limit, flags, set));
     return 0;
@@ -357,7 +358,7 @@ static int dispatch_credentials(const char *name, JsonVariant *variant, JsonDisp
 
 static int dispatch_token_uri(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target) {
     if (!pkcs11_uri_valid(json_variant_string(variant)))
-        REFUSE(EINVAL, "JSON field '%s' is not a valid RFC7512 PKCS#11 URI.");
+        return refuse(EINVAL, "JSON field '%s' is not a valid RFC7512 PKCS#11 URI.");
     return store_copy(variant, flags, target);
 }
 
@@ -374,7 +375,7 @@ template <typename Item>
 static int dispatch_items(const char *name, JsonVariant *variant, JsonDispatchFlags flags, void *target,
                           const JsonDispatch *fields) {
     if (!json_variant_is_array(variant))
-        REFUSE(EINVAL, "JSON field '%s' is not an array of objects.");
+        return refuse(EINVAL, "JSON field '%s' is not an array of objects.");
     ItemList<Item> items;
     for (JsonVariant *element : json_elements(variant)) {
         if (!json_variant_is_object(element))
