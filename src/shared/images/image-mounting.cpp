@@ -152,15 +152,23 @@ static int run_fsck(int node_fd, const char *fstype, const LoopDevice *loop) {
     return 0;
 }
 
-// An ext4 journal that holds what the file system lacks: after a power cut, or while another machine writes.
-static bool has_full_journal(const char *node, const char *fstype) {
-    constexpr off_t FEATURES = 1024 + 96;
-    constexpr uint32_t NEEDS_RECOVERY = 4;
-    uint32_t features;
-    const OwnedFd fd(open(node, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
-    return streq(fstype, "ext4") &&
-           pread(fd.get(), &features, sizeof features, FEATURES) == sizeof features &&
-           le32toh(features) & NEEDS_RECOVERY;
+// Whether the journal holds what the file system lacks: after a power cut, or while another machine writes.
+// -EOPNOTSUPP: only the kernel can tell.
+static int has_full_journal(const char *node, const char *fstype) {
+    static constexpr struct {
+        const char *fstype;
+        off_t place;
+        uint64_t bits;
+    } marks[] = {{"ext4", 1024 + 96, 4},             // the feature "needs recovery"
+                 {"btrfs", 65536 + 96, UINT64_MAX}}; // where the log is
+    for (const auto &mark : marks)
+        if (streq(fstype, mark.fstype)) {
+            uint64_t field;
+            const OwnedFd fd(open(node, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+            const ssize_t n = pread(fd.get(), &field, sizeof field, mark.place);
+            return n == sizeof field ? (le64toh(field) & mark.bits) != 0 : -EIO;
+        }
+    return -EOPNOTSUPP;
 }
 
 // Others have mounted it for reading only while this one writes, or the other way around. They share the file
@@ -174,8 +182,10 @@ static int share_file_system(const char *node, const char *fstype, unsigned long
     if (flags & MS_RDONLY)
         change.attr_set = MOUNT_ATTR_RDONLY;
     else {
-        if (has_full_journal(node, fstype)) // it was left out, and would overwrite later what is written now
-            return -EBUSY;
+        if (has_full_journal(node, fstype) > 0) // left out, it would overwrite later what is written now
+            return log_warning_errno(synthetic_errno(EBUSY), "The disk is mounted for reading, without what "
+                                                             "its journal holds since it was cut off. It can "
+                                                             "be written to once that mount has gone.");
         const OwnedFd file_system(fspick(mount.get(), "", FSPICK_CLOEXEC | FSPICK_EMPTY_PATH));
         if (!file_system || fsconfig(file_system.get(), FSCONFIG_SET_FLAG, "rw", nullptr, 0) < 0 ||
             fsconfig(file_system.get(), FSCONFIG_CMD_RECONFIGURE, nullptr, nullptr, 0) < 0)
@@ -267,8 +277,7 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
 
     // Who only reads leaves the disk as it is. But those that may write to it later share the file system,
     // and need its journal.
-    const bool takes_journal =
-        rw || (shares_writes && streq(fstype, "ext4") && !has_full_journal(node, fstype));
+    const bool takes_journal = rw || (shares_writes && has_full_journal(node, fstype) == 0);
     unsigned long ms_flags = 0;
     OwnedString options;
     TRY(partition_pick_mount_options(d, fstype, takes_journal, discard, Out(options), &ms_flags));

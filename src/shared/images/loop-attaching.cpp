@@ -82,7 +82,8 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
             blockdev_get_sector_size(fd.get(), &sector_size) >= 0 && sector_size == config.block_size)
             return fd.release();
         if (overlaps)
-            return -EBUSY;
+            return log_debug_errno(synthetic_errno(EBUSY), "%s gives others a part of the file to write to.",
+                                   node.get());
     }
     return -ENOENT;
 }

@@ -137,14 +137,18 @@ TEST(ImageMounting, SharesTheFileSystemOfAnImage) {
             umount2(writer.c_str(), 0);
         }
 
-        // What is written without the journal is lost when the old one is played back.
-        Attached image(disk.path());
-        ASSERT_EQ(image.mount(reader, DISSECT_IMAGE_MOUNT_READ_ONLY), 0);
-        EXPECT_EQ(loop_device_flock(image.loop.get(), LOCK_UN), 0);
-        mount(writer, nullptr);
-        EXPECT_EQ(text_of_file("/proc/self/mountinfo").find("norecovery"), std::string::npos);
-        umount2(reader.c_str(), 0);
-        umount2(writer.c_str(), 0);
+        // Who only reads leaves the journal to those who write: what is written without it is lost when the
+        // old one is played back.
+        const DiskImage other({{.type = "root", .file_system = "btrfs", .megabytes = 128}});
+        for (const DiskImage *image : {&disk, &other}) {
+            ASSERT_TRUE(*image) << image->problem();
+            Attached first(image->path()), second(image->path());
+            EXPECT_EQ(first.mount(reader, DISSECT_IMAGE_MOUNT_READ_ONLY), 0);
+            EXPECT_EQ(second.mount(writer), 0);
+            EXPECT_EQ(text_of_file("/proc/self/mountinfo").find("norecovery"), std::string::npos);
+            umount2(reader.c_str(), 0);
+            umount2(writer.c_str(), 0);
+        }
 
         // So nobody writes beside those that left out a journal which is still to be played back.
         mount(writer, nullptr);

@@ -6,6 +6,7 @@
 #include "tests/support/failing-calls.h"
 #include "tests/support/isolated-case.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -16,6 +17,7 @@
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -139,6 +141,23 @@ TEST_F(LoopDevices, AreSharedWithThoseWhoWrite) {
     EXPECT_EQ(first_byte(second.get()), 'a');
     second.reset();
     EXPECT_FALSE(std::filesystem::exists("/sys/block/" + node.substr(5) + "/loop/backing_file"));
+}
+
+// Two devices would write to the same blocks. It is waited for, as for other devices in use.
+TEST_F(LoopDevices, ComeAfterThoseWhoWriteToAPart) {
+    const OwnedFd file(open(image.c_str(), O_RDWR | O_CLOEXEC));
+    OwnedLoopDevice part, whole;
+    ASSERT_EQ(loop_device_make(file.get(), O_RDWR, 1 << 20, 0, 0, 0, LOCK_UN, Out(part)), 0);
+    ASSERT_EQ(make(whole, O_RDONLY, LOCK_UN), 0);
+    std::atomic<bool> is_over = false;
+    std::thread user([&] {
+        usleep(300'000);
+        is_over = true;
+        part.reset();
+    });
+    EXPECT_EQ(make(whole), 0);
+    EXPECT_TRUE(is_over);
+    user.join();
 }
 
 TEST_F(LoopDevices, AreMadeManyAtATime) {
