@@ -11,6 +11,7 @@
 #include "basic/log/log.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
+#include "basic/users/system-ids.h"
 #include "core/execution/execution-queries.h"
 #include "shared/files/tree-ownership.h"
 #include "shared/labels/labelled-files.h"
@@ -173,8 +174,14 @@ static int hand_over(const StartedCommand &c, int type, int place) {
     const mode_t mode = c.context.directories[type].mode;
     if (!(c.params.flags & EXEC_CHOWN_DIRECTORIES))
         return checked(fchmod(place, mode));
-    TRY(fd_chown_recursive(place, c.uid, c.gid, private_part(c, type) ? 01777 : 07777));
-    return fchmod_and_chown(place, mode, c.uid, c.gid);
+    struct stat status;
+    TRY(checked(fstat(place, &status)));
+    // Another unit may get the number that this one had until now.
+    const bool was_dynamic = !uid_is_valid(c.uid) && uid_is_dynamic(status.st_uid);
+    const uid_t uid = was_dynamic ? 0 : c.uid;
+    const gid_t gid = was_dynamic && !gid_is_valid(c.gid) ? 0 : c.gid;
+    TRY(fd_chown_recursive(place, uid, gid, private_part(c, type) ? 01777 : 07777));
+    return fchmod_and_chown(place, mode, uid, gid);
 }
 
 static int make_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item) {

@@ -174,7 +174,9 @@ TEST(CommandSandbox, DirectoriesFollowTheirUser) {
              {"part-again", "DynamicUser=yes\nStateDirectory=whole/part\n",
               "ls $STATE_DIRECTORY /var/lib/whole/part/kept",
               "/var/lib/whole/part/kept\n\n/var/lib/private/whole/part:\nkept\n0\n"},
-             {"new-part", "DynamicUser=yes\nStateDirectory=whole/new\n", look, "kept\n0\n"}});
+             {"new-part", "DynamicUser=yes\nStateDirectory=whole/new\n", look, "kept\n0\n"},
+             {"without-user", "StateDirectory=whole\n", "stat -c %u $STATE_DIRECTORY $STATE_DIRECTORY/kept",
+              "0\n0\n0\n"}});
     });
 }
 

@@ -6,6 +6,7 @@
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/tree-walk.h"
 #include "basic/io/descriptor.h"
+#include "basic/log/log.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
@@ -54,11 +55,13 @@ private:
     int enter(OwnedFd directory, const struct stat &status);
     int leave();
     int change_entry(const char *name);
+    void warn_once(int fd);
 
     const Change &change_;
     OwnedFd fd_; // of the last level
     Level *levels_ = nullptr;
     size_t n_ = 0;
+    bool has_warned_ = false;
 };
 
 } // namespace
@@ -110,9 +113,21 @@ int Walk::change_entry(const char *name) {
     if (S_ISDIR(status.st_mode))
         return enter(OwnedFd(TRY(fd_reopen(fd.get(), O_RDONLY | O_CLOEXEC | O_NOATIME))), status);
     // The old owner may have linked other people's files into the tree.
-    if (status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid)
+    if (status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid) {
+        if (!change_.has_owner(status))
+            warn_once(fd.get());
         return 0;
+    }
     return change_.apply(fd.get(), status);
+}
+
+void Walk::warn_once(int fd) {
+    OwnedString path;
+    if (!has_warned_ && fd_get_path(fd, Out(path)) >= 0)
+        log_warning(
+            "%s has several names and belongs to somebody else, who keeps it, like all such files here.",
+            path.get());
+    has_warned_ = true;
 }
 
 int Walk::run(OwnedFd top, const struct stat &status) {
@@ -126,14 +141,16 @@ int Walk::run(OwnedFd top, const struct stat &status) {
 }
 
 int Change::start(OwnedFd top) const {
+    // Says that the tree is changing hands, and means nothing else for directories. Should this be cut short
+    // and the old owner come back, the top would look as if all were still his.
+    const mode_t unfinished = uid_is_valid(uid) || gid_is_valid(gid) ? S_ISUID : 0;
     struct stat status;
     if (fstat(top.get(), &status) < 0)
         return -errno;
-    if (has_owner(status) && (status.st_mode & ~mask & 07777) == 0)
+    if (has_owner(status) && (status.st_mode & (~mask | unfinished) & 07777) == 0)
         return 0;
-    // Should this be cut short and the old owner come back, the top mustn't look as if all were still his.
-    if (gid_is_valid(gid))
-        (void) !fchown(top.get(), UID_INVALID, 0);
+    (void) !fchmod(top.get(), (status.st_mode | unfinished) & 07777);
+    status.st_mode &= ~unfinished;
     return Walk(*this).run(static_cast<OwnedFd &&>(top), status);
 }
 
