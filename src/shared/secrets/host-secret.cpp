@@ -1,6 +1,7 @@
 #include "shared/secrets/host-secret.h"
 
 #include "basic/files/directory-making.h"
+#include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
 #include "basic/files/inode-flags.h"
@@ -10,6 +11,7 @@
 #include "basic/log/log.h"
 #include "basic/process/capabilities.h"
 #include "basic/random/random-source.h"
+#include "basic/text/binary-text.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/owned-bytes.h"
@@ -110,20 +112,28 @@ static int find_location(OwnedString &ret_directory, OwnedString &ret_filename) 
     return 0;
 }
 
-// Removes another machine's secret, unless somebody else is just doing so.
-static int remove_foreign_secret(int dir_fd, int fd, const char *dirname, const char *filename) {
+// The machine's id may be wrong for a while, as with a rescue system. What it has sealed before needs its
+// secret when the id is right again, so each id has a place beside the file.
+static OwnedString place_aside(const char *filename, const void *machine_id) {
+    const OwnedString id(hexmem(machine_id, sizeof(cv_id128_t)));
+    return id ? strjoin(filename, ".", id.get()) : nullptr;
+}
+
+// Unless somebody else is just doing so.
+static int put_aside(int dir_fd, int fd, const void *machine_id, const char *dirname, const char *filename) {
     if (flock(fd, LOCK_EX) < 0)
         return log_debug_errno(errno, "Failed to flock %s/%s: %m", dirname, filename);
-    struct stat status;
+    struct stat status, present;
     if (fstat(fd, &status) < 0)
         return log_debug_errno(errno, "Failed to stat %s/%s: %m", dirname, filename);
-    if (status.st_nlink == 0)
+    if (fstatat(dir_fd, filename, &present, AT_SYMLINK_NOFOLLOW) < 0 || !stat_inode_same(&status, &present))
         return 0;
     if (status.st_nlink > 1)
         return log_debug_errno(synthetic_errno(EPERM), "%s/%s unexpectedly has too many links.", dirname,
                                filename);
-    if (unlinkat(dir_fd, filename, 0) < 0)
-        return log_debug_errno(errno, "Failed to unlink %s/%s: %m", dirname, filename);
+    const OwnedString place = TRY_NEW(place_aside(filename, machine_id));
+    if (renameat(dir_fd, filename, dir_fd, place.get()) < 0)
+        return log_debug_errno(errno, "Failed to put %s/%s aside: %m", dirname, filename);
     return 0;
 }
 
@@ -176,11 +186,13 @@ static int try_host_secret(int dir_fd, cv_id128_t machine_id, HostSecretFlags fl
                                filename);
 
     if (memcmp(content.get(), &machine_id, sizeof machine_id) != 0) {
-        // The machine's id may be wrong for this boot only. Without the secret, what it has sealed is lost.
+        const OwnedString own = TRY_NEW(place_aside(filename, &machine_id));
+        if (faccessat(dir_fd, own.get(), F_OK, AT_SYMLINK_NOFOLLOW) >= 0)
+            return try_host_secret(dir_fd, machine_id, flags, dirname, own.get(), ret);
         if (!(flags & HOST_SECRET_GENERATE))
             return log_debug_errno(synthetic_errno(ENOENT), "%s/%s belongs to another machine, ignoring.",
                                    dirname, filename);
-        TRY(remove_foreign_secret(dir_fd, fd.get(), dirname, filename));
+        TRY(put_aside(dir_fd, fd.get(), content.get(), dirname, filename));
         return 0;
     }
     const size_t secret_size = size - sizeof machine_id;

@@ -6,7 +6,8 @@
 #include <stddef.h>
 
 enum HostSecretFlags : unsigned {
-    HOST_SECRET_GENERATE = 1u << 0, // make the file when it is missing or another machine's, which is deleted
+    HOST_SECRET_GENERATE =
+        1u << 0, // make the file when it is missing or another machine's, which is kept beside
     HOST_SECRET_WARN_UNENCRYPTED = 1u << 1,
     HOST_SECRET_REFUSE_TMPFS = 1u << 2, // -ENOMEDIUM where the secret wouldn't outlive this boot
 };

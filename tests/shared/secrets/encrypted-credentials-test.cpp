@@ -289,6 +289,17 @@ TEST(HostSecret, MadeOnceAndGuarded) {
         EXPECT_EQ(text_of_file(SECRET_FILE), foreign);
         ASSERT_EQ(get(HOST_SECRET_GENERATE, &again), 0);
         EXPECT_NE(first, again);
+        // Each waits beside the file until the machine has its identifier again.
+        const auto place = [](const std::string &secret) {
+            return SECRET_FILE + std::string(".") + OwnedString(hexmem(secret.data(), 16)).get();
+        };
+        EXPECT_EQ(rename(SECRET_FILE, place(content).c_str()), 0);
+        EXPECT_EQ(rename(place(foreign).c_str(), SECRET_FILE), 0);
+        EXPECT_EQ(text_of_file(SECRET_FILE), foreign);
+        for (const HostSecretFlags flags : {HostSecretFlags(), HOST_SECRET_GENERATE}) {
+            EXPECT_EQ(get(flags, &first), 0);
+            EXPECT_EQ(first, again);
+        }
 
         // Without the right to link a file that has no name.
         setenv("CORVANE_CREDENTIAL_SECRET", "/var/lib/elsewhere/secret", 1);
