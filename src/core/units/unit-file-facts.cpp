@@ -8,8 +8,7 @@
 
 static int look_up_state(const Unit *u, UnitFileState *ret) {
     Manager *m = u->manager;
-    if (!m->unit_files)
-        TRY(unit_file_snapshot_new(m->runtime_scope, &m->unit_files));
+    TRY(unit_file_snapshot_refresh(m->runtime_scope, &m->unit_files));
     return unit_file_snapshot_get_state(m->unit_files, u->id, ret);
 }
 

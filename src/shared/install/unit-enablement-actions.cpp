@@ -124,6 +124,15 @@ static int find_unit_or_file(const Place *place, RuntimeScope scope, const char 
     return 0;
 }
 
+// On a full disk, removing links needn't give back what new ones take.
+static int has_room_for_links(const Place *place, ChangeList changes) {
+    const OwnedString link = TRY_NEW(path_join(place->config, ".#room"));
+    const int r = create_symlink(place, "/dev/null", link.get(), true, NO_CHANGES);
+    if (r >= 0)
+        (void) chase_and_unlink(link.get(), place->root_dir, ChaseFlags{}, 0, nullptr);
+    return IN_SET(r, -ENOSPC, -EDQUOT) ? changes.add(r, place->config) : 1;
+}
+
 int unit_file_reenable(RuntimeScope scope, UnitFileFlags flags, const char *root_dir, char **names_or_paths,
                        InstallChange **changes, size_t *n_changes) {
     Place place;
@@ -152,6 +161,7 @@ int unit_file_reenable(RuntimeScope scope, UnitFileFlags flags, const char *root
     InstallContext context(scope);
     for (const char *file : each_string(files))
         TRY(install_info_discover_and_check(&context, &place, file, SEARCH_ALL, nullptr, list));
+    TRY(has_room_for_links(&place, list));
     TRY(disable(&place, scope, flags, names.get(), list));
     return enable(&place, scope, flags, files.get(), list);
 }

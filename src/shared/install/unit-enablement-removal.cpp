@@ -117,7 +117,7 @@ int LinkRemoval::leads_to_marked(const char *name, const char *path) {
     }
 
     r = chase(path, paths_->root_dir, CHASE_NONEXISTENT, Out(target), nullptr);
-    if (r == -ENOENT)
+    if (IN_SET(r, -ENOENT, -ELOOP)) // it leads to no unit at all
         return false;
     if (r < 0) {
         (void) log_debug_errno(r, "Failed to resolve symlink \"%s\": %m", path);

@@ -6,6 +6,7 @@
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "basic/time/time-values.h"
 #include "basic/units/unit-names.h"
 #include "fundamental/result.h"
 #include "shared/install/search-path-contents.h"
@@ -164,16 +165,21 @@ int unit_file_get_state(RuntimeScope scope, const char *root_dir, const char *na
 
 struct UnitFileSnapshot {
     RuntimeScope scope;
+    usec_t time = now(CLOCK_MONOTONIC);
     OwnedLookupPaths paths = {};
     SearchPathContents contents = {};
 };
 
-int unit_file_snapshot_new(RuntimeScope scope, UnitFileSnapshot **ret) {
+int unit_file_snapshot_refresh(RuntimeScope scope, UnitFileSnapshot **files) {
+    constexpr usec_t AGE_MAX = 20 * USEC_PER_MSEC; // who lists all units asks for one right after the other
+    if (*files && now(CLOCK_MONOTONIC) < (*files)->time + AGE_MAX)
+        return 0;
     void *block = TRY_NEW(malloc(sizeof(UnitFileSnapshot)));
-    Owned<UnitFileSnapshot, unit_file_snapshot_free> files(new (block) UnitFileSnapshot{scope});
-    TRY(lookup_paths_init(&files->paths, scope, LookupPathsFlags{}, nullptr));
-    TRY(files->contents.read(&files->paths));
-    *ret = files.release();
+    Owned<UnitFileSnapshot, unit_file_snapshot_free> present(new (block) UnitFileSnapshot{scope});
+    TRY(lookup_paths_init(&present->paths, scope, LookupPathsFlags{}, nullptr));
+    TRY(present->contents.read(&present->paths));
+    unit_file_snapshot_free(*files);
+    *files = present.release();
     return 0;
 }
 

@@ -84,8 +84,8 @@ void install_changes_dump(int r, const char *verb, const InstallChange *changes,
                           bool quiet);
 
 int unit_file_get_state(RuntimeScope scope, const char *root_dir, const char *name, UnitFileState *ret);
-// The states of many units from one look at all directories, as they were then.
-int unit_file_snapshot_new(RuntimeScope scope, UnitFileSnapshot **ret);
+// The states of many units from one look at all directories. A new look replaces one that may be outdated.
+int unit_file_snapshot_refresh(RuntimeScope scope, UnitFileSnapshot **files);
 UnitFileSnapshot *unit_file_snapshot_free(UnitFileSnapshot *files);
 int unit_file_snapshot_get_state(const UnitFileSnapshot *files, const char *name, UnitFileState *ret);
 int unit_file_lookup_state(RuntimeScope scope, const LookupPaths *paths, const char *name,

@@ -38,6 +38,26 @@ TEST_F(UnitFileFacts, AreLookedUpOnce) {
     });
 }
 
+// Others make links, too, while no unit is loaded.
+TEST_F(UnitFileFacts, AreThoseOfTheMoment) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/etc"}}, [&] {
+        const std::string etc = "/etc/corvane/system/";
+        ASSERT_EQ(set_unit_path(etc.c_str()), 0);
+        std::filesystem::create_directories(etc + "a.target.wants");
+        const auto state_of = [&](const std::string &name) {
+            Unit *u = make(name.c_str());
+            u->fragment_path = strdup((etc + name).c_str());
+            return unit_get_unit_file_state(u);
+        };
+        for (const char *name : {"first.service", "second.service"})
+            std::ofstream(etc + name) << "[Install]\nWantedBy=a.target\n";
+        EXPECT_EQ(state_of("first.service"), UNIT_FILE_DISABLED);
+        std::filesystem::create_symlink(etc + "second.service", etc + "a.target.wants/second.service");
+        usleep(50'000);
+        EXPECT_EQ(state_of("second.service"), UNIT_FILE_ENABLED);
+    });
+}
+
 TEST(UnitFileFactsOfAll, KnowFilesThatCameAfterTheFirstQuestion) {
     ManagerInFolder in;
     for (const char *name : {"a.target", "b.target"})

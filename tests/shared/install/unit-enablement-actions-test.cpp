@@ -2,6 +2,8 @@
 #include "tests/shared/install/unit-tree.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/failing-allocations.h"
+#include "tests/support/failing-calls.h"
+#include "tests/support/isolated-case.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -124,6 +126,12 @@ TEST_F(UnitOperations, EnableAndDisable) {
         run(unit_file_enable, {"a.service"}),
         "2\ndestination not present other.target < usr/a.service\nauxiliary unit failed missing.service\n");
 
+    // Nor does anything go that couldn't come again, as on a full disk.
+    run_in_child([&] {
+        refuse_calls({{SYS_symlinkat, ENOSPC}});
+        EXPECT_EQ(run(unit_file_reenable, {"a.service"}), "ENOSPC\nENOSPC /etc/corvane/system\n");
+    });
+    EXPECT_EQ(links(), all);
     // An alias stands for its unit, also when its own link goes meanwhile.
     EXPECT_THAT(run(unit_file_reenable, {"b.service"}), testing::StartsWith("2\nunlink"));
     EXPECT_EQ(links(), all);
@@ -132,8 +140,10 @@ TEST_F(UnitOperations, EnableAndDisable) {
     EXPECT_EQ(std::count(dry.begin(), dry.end(), '\n'), 6) << dry;
     EXPECT_EQ(links(), all);
     tree.link("etc/third.service", "b.service"); // leads to the unit by way of another link
+    tree.link("etc/circle.service", "circle.service");
     EXPECT_THAT(run(unit_file_disable, {"a.service"}), testing::StartsWith("1\nunlink etc/"));
-    EXPECT_EQ(links(), "");
+    EXPECT_EQ(links(), "circle.service > circle.service\n");
+    std::filesystem::remove(tree.root.path(UnitTree::full_name("etc/circle.service")));
     EXPECT_FALSE(tree.has("etc/boot.target.wants"));
     EXPECT_EQ(run(unit_file_disable, {"a.service"}), "1\n"); // nothing is left, but it can be enabled
     // Also after its file was deleted.
