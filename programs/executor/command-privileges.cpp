@@ -28,18 +28,20 @@
 
 // ---- Keys ----
 
-static long keyctl(int operation, unsigned long a, unsigned long b = 0) {
-    return syscall(SYS_keyctl, operation, a, b, 0, 0);
+// Root of a container may have few keys, as any user, and commands do without.
+static int checked_key(long result) { return result < 0 && errno == EDQUOT ? -EPERM : checked(result); }
+
+static int keyctl(int operation, unsigned long a, unsigned long b = 0) {
+    return checked_key(syscall(SYS_keyctl, operation, a, b, 0, 0));
 }
 
 // Programs that no environment reaches find the invocation's identifier here; only root can have put it
 // there.
 static int leave_invocation_id(const StartedCommand &c) {
     constexpr unsigned long look = 0x01 | 0x02 | 0x08; // view, read, search
-    const int key = checked(syscall(SYS_add_key, "user", "invocation_id", &c.params.invocation_id,
-                                    sizeof c.params.invocation_id, KEY_SPEC_SESSION_KEYRING));
-    TRY(key);
-    return checked(keyctl(KEYCTL_SETPERM, static_cast<unsigned long>(key), look << 24 | look << 16));
+    const int key = TRY(checked_key(syscall(SYS_add_key, "user", "invocation_id", &c.params.invocation_id,
+                                            sizeof c.params.invocation_id, KEY_SPEC_SESSION_KEYRING)));
+    return keyctl(KEYCTL_SETPERM, static_cast<unsigned long>(key), look << 24 | look << 16);
 }
 
 // The user's keyring belongs to whoever links it, so that the process has to be that user for a moment.
@@ -52,14 +54,14 @@ static int link_user_keyring(const StartedCommand &c) {
     const OnExit restore_group([&] { (void) !setregid(old_gid, static_cast<gid_t>(-1)); });
     TRY(checked(setreuid(uid, static_cast<uid_t>(-1))));
     const OnExit restore_user([&] { (void) !setreuid(old_uid, static_cast<uid_t>(-1)); });
-    return checked(keyctl(KEYCTL_LINK, static_cast<unsigned long>(KEY_SPEC_USER_KEYRING),
-                          static_cast<unsigned long>(KEY_SPEC_SESSION_KEYRING)));
+    return keyctl(KEYCTL_LINK, static_cast<unsigned long>(KEY_SPEC_USER_KEYRING),
+                  static_cast<unsigned long>(KEY_SPEC_SESSION_KEYRING));
 }
 
 void open_session_keyring(const StartedCommand &c) {
     if (c.context.keyring_mode == EXEC_KEYRING_INHERIT || !c.is_sandboxed())
         return;
-    if (!WISH(LOG_DEBUG, "KEYRING", checked(keyctl(KEYCTL_JOIN_SESSION_KEYRING, 0)), "keyring"))
+    if (!WISH(LOG_DEBUG, "KEYRING", keyctl(KEYCTL_JOIN_SESSION_KEYRING, 0), "keyring"))
         return;
     if (!cv_id128_is_null(c.params.invocation_id))
         (void) WISH(LOG_DEBUG, "KEYRING", leave_invocation_id(c), "key with the identifier of this start");

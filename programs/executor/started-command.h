@@ -67,11 +67,11 @@ inline int checked(long result) { return result < 0 ? -errno : static_cast<int>(
         step_result;                                                                                         \
     })
 
-// What containers refuse: there is no right to it, no such thing, no room for more of it, or no such call.
+// What containers refuse: there is no right to it, no such thing, or no such call. Where there only is no
+// room for more, another try may find some.
 constexpr bool is_refusal(int result) {
-    return result < 0 &&
-           (ERRNO_IS_PRIVILEGE(result) || ERRNO_IS_NOT_SUPPORTED(result) || ERRNO_IS_DEVICE_ABSENT(result) ||
-            result == -EROFS || result == -ENOSPC || result == -EDQUOT || result == -EUSERS);
+    return result < 0 && (ERRNO_IS_PRIVILEGE(result) || ERRNO_IS_NOT_SUPPORTED(result) ||
+                          ERRNO_IS_DEVICE_ABSENT(result) || result == -EROFS);
 }
 
 // A step that the command does without where it is refused: false then.

@@ -122,7 +122,10 @@ TEST_P(Containers, StartServicesAndEnd) {
 static const Container containers[] = {
     {"NoConsole", hide_console},
     {"PrivateMounts", keep_mounts_private},
-    {"NoNewKeys", [] { refuse({SYS_add_key}, EPERM); }},
+    {"NoRoomForKeys",
+     [] {
+         refuse({SYS_add_key, SYS_keyctl}, EDQUOT);
+     }},
     {"UserNamespace", enter_user_namespace, EXIT_SUCCESS},
     {"ReadOnlyGroups",
      [] { (void) mount(nullptr, "/sys/fs/cgroup", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr); }},
@@ -142,3 +145,30 @@ static const Container containers[] = {
 };
 INSTANTIATE_TEST_SUITE_P(All, Containers, testing::ValuesIn(containers),
                          [](const auto &c) { return std::string(c.param.name); });
+
+// Others may have used up what there is: no reason to do without the protection.
+TEST(FullMachine, StartsNothingWithoutItsNamespace) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.confine = [] {
+            enter_user_namespace();
+            for (const char *kind : {"user", "net", "ipc", "uts", "mnt"})
+                std::ofstream(std::string("/proc/sys/user/max_") + kind + "_namespaces") << 0;
+        };
+        const std::pair<const char *, const char *> cases[] = {{"PrivateNetwork", "225/NETWORK"},
+                                                               {"PrivateIPC", "226/NAMESPACE"},
+                                                               {"ProtectHostname", "226/NAMESPACE"},
+                                                               {"PrivateUsers", "217/USER"},
+                                                               {"PrivateTmp", "226/NAMESPACE"}};
+        std::string all;
+        for (const auto &[setting, status] : cases) {
+            machine.unit(std::string(setting) + ".service",
+                         std::string("[Service]\nExecStart=/bin/touch /srv/ran\n") + setting + "=yes\n");
+            all += std::string(" ") + setting + ".service";
+        }
+        machine.boot(all);
+        for (const auto &[setting, status] : cases)
+            EXPECT_TRUE(machine.logs(std::string(setting) +
+                                     ".service: Main process exited, code=exited, status=" + status));
+        EXPECT_NE(access(machine.folder.path("ran").c_str(), F_OK), 0);
+    });
+}
