@@ -99,9 +99,13 @@ TEST(SandboxSettings, KeepTheirPromisesInPairs) {
 
 TEST(SandboxSettings, TheCloserAndPlainerWordCounts) {
     expect_kept({
-        // The administrator's word for a place beats a protection of many.
-        {"ProtectSystem=full\nReadWritePaths=/etc", "test -w /etc\n! test -w /usr\n"},
-        {"ProtectHome=read-only\nReadWritePaths=/root", "test -w /root\n! test -w /home\n"},
+        // A protection holds, but for places inside of it.
+        {"ProtectSystem=full\nReadWritePaths=/etc", "! test -w /etc\n"},
+        {"ProtectSystem=full\nReadWritePaths=/etc/corvane", "test -w /etc/corvane\n! test -w /etc\n"},
+        {"ProtectSystem=strict\nReadWritePaths=/ /etc", "! test -w /\ntest -w /etc\n"},
+        {"ProtectHome=read-only\nReadWritePaths=/root", "! test -w /root\n! test -w /home\n"},
+        {"ProtectKernelTunables=yes\nReadWritePaths=/proc/sys /proc/sys/net",
+         "! test -w /proc/sys/kernel/panic\ntest -w /proc/sys/net/ipv4/ip_forward\n"},
         {"ReadWritePaths=/srv/open\nReadOnlyPaths=/srv/open", "! test -w /srv/open\n"},
         {"ProtectSystem=strict\nProtectKernelTunables=yes\nPrivateNetwork=yes\nReadOnlyPaths=/",
          "! test -w /dev\n! test -w /proc/self\n! test -w /home\n! test -w /sys/fs/cgroup\n"},
@@ -110,8 +114,7 @@ TEST(SandboxSettings, TheCloserAndPlainerWordCounts) {
         // Hidden files stay so.
         {"TemporaryFileSystem=/srv/closed\nReadWritePaths=/srv/closed",
          "test -w /srv/closed\n! test -e /srv/closed/word\n"},
-        {"ProtectHome=tmpfs\nReadWritePaths=/home",
-         "test -w /home\n! test -w /root\ntest -z \"$(ls -A /home)\"\n"},
+        {"ProtectHome=tmpfs\nReadWritePaths=/home", "! test -w /home\ntest -z \"$(ls -A /home)\"\n"},
         {"TemporaryFileSystem=/etc\nProtectSystem=full", "! test -w /etc\n! test -e /etc/passwd\n"},
         {"TemporaryFileSystem=/:ro\nMountAPIVFS=yes\nBindReadOnlyPaths=/usr /bin /lib /lib64 /srv",
          "! test -w /\ntest -w /dev/shm\ntest -w /run\n! test -e /home\n"},

@@ -41,6 +41,19 @@ void add_answers_of_mount(MountEntry *m) {
     m->execute = std::max(m->execute, execute);
 }
 
+void join_answers(MountEntry *m, const MountEntry *other_of_place, const char *root) {
+    check(m && other_of_place && root);
+    const Answer write = std::max(m->write, other_of_place->write);
+    if (write == Answer::Protected && std::min(m->write, other_of_place->write) == Answer::Yes) {
+        OwnedString place;
+        mount_entry_path_debug_string(root, m, Out(place));
+        log_warning("ReadWritePaths=%s has no effect, as another setting protects all of it.",
+                    or_empty(place.get()));
+    }
+    m->write = write;
+    m->execute = std::max(m->execute, other_of_place->execute);
+}
+
 // The entries that a place lies in, the closest one first.
 using Surroundings = std::span<const MountEntry *const>;
 
@@ -95,15 +108,13 @@ static Flags flags_for(const char *path, Surroundings around, bool nosuid) {
 }
 
 // Links may have led several entries to one place after they were mounted. The last one speaks for all.
-static void join_answers(MountList *ml) {
+static void join_answers_behind_links(MountList *ml, const char *root) {
     const MountEntry *previous = nullptr;
     for (MountEntry &m : *ml) {
         if (m.state != MOUNT_APPLIED)
             continue;
-        if (previous && path_equal(mount_entry_path(&m), mount_entry_path(previous))) {
-            m.write = std::max(m.write, previous->write);
-            m.execute = std::max(m.execute, previous->execute);
-        }
+        if (previous && path_equal(mount_entry_path(&m), mount_entry_path(previous)))
+            join_answers(&m, previous, root);
         previous = &m;
     }
 }
@@ -111,7 +122,7 @@ static void join_answers(MountList *ml) {
 int apply_answers(MountList *ml, const char *root, bool nosuid, FILE *proc_self_mountinfo,
                   const MountEntry **ret_failed) {
     check(ml && root && proc_self_mountinfo && ret_failed);
-    join_answers(ml);
+    join_answers_behind_links(ml, root);
     const OwnedBlock<const MountEntry *> around(TRY_NEW(allocate_zeroed<const MountEntry *>(ml->n_mounts)));
     return for_each_mount(proc_self_mountinfo, LOG_DEBUG, [&](libmnt_fs *fs) {
         const char *path = mnt_fs_get_target(fs);

@@ -40,9 +40,9 @@ enum class Answer : unsigned char {
     NotAsked,  // what holds around it holds here as well
     LeftOpen,  // yes, where only a protection says no around it
     AsItComes, // yes: it was mounted for the unit
+    Yes,       // by a setting that names the place
     Protected, // no, by a setting that protects a part of the system
-    Yes,       // these two by a setting that names the place
-    No,
+    No,        // by a setting that names the place
 };
 
 enum MountEntryState : int {

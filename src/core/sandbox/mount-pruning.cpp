@@ -2,6 +2,7 @@
 
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
+#include "core/sandbox/mount-access.h"
 #include "fundamental/check.h"
 
 #include <algorithm>
@@ -29,7 +30,7 @@ template <typename Condition> static void drop_if(MountList *ml, Condition is_un
     ml->n_mounts = kept;
 }
 
-static bool is_duplicate(const MountEntry &m, std::span<MountEntry> kept) {
+static bool is_duplicate(const MountEntry &m, std::span<MountEntry> kept, const char *root) {
     if (kept.empty())
         return false;
     MountEntry &previous = kept.back();
@@ -38,8 +39,7 @@ static bool is_duplicate(const MountEntry &m, std::span<MountEntry> kept) {
         return false;
     log_debug("%s (%s) is duplicate.", mount_entry_path(&m), mount_mode_to_string(m.mode));
     previous.read_only |= m.read_only;
-    previous.write = std::max(previous.write, m.write);
-    previous.execute = std::max(previous.execute, m.execute);
+    join_answers(&previous, &m, root);
     return true;
 }
 
@@ -77,7 +77,8 @@ static bool is_redundant(const MountEntry &m, std::span<MountEntry> kept) {
 void drop_unused_mounts(MountList *ml, const char *root) {
     check(ml && root);
     sort(ml);
-    drop_if(ml, is_duplicate);
+    drop_if(ml,
+            [root](const MountEntry &m, std::span<MountEntry> kept) { return is_duplicate(m, kept, root); });
     drop_if(ml, [root](const MountEntry &m, std::span<MountEntry>) { return is_outside(m, root); });
     drop_if(ml, is_masked);
     drop_if(ml, is_redundant);

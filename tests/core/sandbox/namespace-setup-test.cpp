@@ -4,6 +4,7 @@
 #include "core/sandbox/mount-collection.h"
 #include "core/sandbox/mount-pruning.h"
 #include "shared/machine/device-folder.h"
+#include "tests/support/captured-output.h"
 #include "tests/support/failing-calls.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
@@ -16,9 +17,11 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsSupersetOf;
+using testing::Not;
 
 namespace {
 
@@ -94,6 +97,18 @@ TEST(MountPlan, ProtectsWhatItIsToldTo) {
                               "/r/proc/kmsg inaccessible -", "/r/proc/sys/kernel/hostname read-only -",
                               "/r/run/credentials tmpfs", "/r/run/credentials/a.service bind -",
                               "/r/tmp private-tmp-read-only", "/r/var/tmp private-tmp"}));
+}
+
+TEST(MountPlan, SaysWhereAProtectionBeatsAPath) {
+    NamespaceParameters p = {};
+    Paths read_write{"/etc", "/etc/own"};
+    p.read_write_paths = read_write;
+    p.protect_system = PROTECT_SYSTEM_FULL;
+    EXPECT_THAT(
+        errors_of([&] {
+            EXPECT_THAT(planned(p, "/r", true), IsSupersetOf({"/r/etc read-only", "/r/etc/own read-write"}));
+        }),
+        AllOf(HasSubstr("ReadWritePaths=/etc has no effect"), Not(HasSubstr("/etc/own"))));
 }
 
 TEST(MountPlan, LaysExtensionsOverTheirHierarchies) {
