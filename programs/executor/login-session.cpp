@@ -1,5 +1,6 @@
 #include "programs/executor/login-session.h"
 
+#include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
 #include "basic/process/signal-names.h"
@@ -8,8 +9,9 @@
 #include "programs/executor/command-environment.h"
 #include "shared/machine/login-records.h"
 
+#include <poll.h>
 #include <security/pam_appl.h>
-#include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <utmpx.h>
 
 // A service has nobody to ask.
@@ -33,15 +35,13 @@ static int start_session(const StartedCommand &c, pam_handle_t *session, strv *v
     return *variables ? PAM_SUCCESS : PAM_BUF_ERR;
 }
 
-// The command's signals reach this process, too, but it goes only when the command has gone.
+// The command's signals reach this process, too, where all are blocked. The end of a process is told also to
+// those whom it may not signal.
 [[noreturn]] static void end_session_after(pid_t command, pam_handle_t *session) {
-    sigset_t ends;
-    sigemptyset(&ends);
-    sigaddset(&ends, SIGTERM);
-    (void) sigprocmask(SIG_BLOCK, &ends, nullptr);
-    (void) prctl(PR_SET_PDEATHSIG, SIGTERM);
-    for (int signal; getppid() == command;)
-        (void) sigwait(&ends, &signal);
+    const OwnedFd end(static_cast<int>(syscall(SYS_pidfd_open, command, 0)));
+    while (getppid() == command)
+        if (fd_wait_for_event(end.get(), POLLIN, USEC_INFINITY) < 0)
+            sleep(1); // an older kernel
     int r = pam_close_session(session, PAM_SILENT);
     if (r == PAM_SUCCESS)
         r = pam_setcred(session, PAM_DELETE_CRED | PAM_SILENT);

@@ -600,17 +600,20 @@ TEST(CommandSandbox, LoginSessions) {
             << "account required pam_permit.so\nauth required pam_permit.so\n"
                "session required pam_env.so readenv=1 envfile=/srv/variables\n"
                "session required pam_exec.so /bin/sh /srv/session\n";
-        machine.folder.file("session", "echo $PAM_TYPE $PAM_USER >> /srv/sessions\n");
+        machine.folder.file("session", "sleep 0.1; echo $PAM_TYPE $PAM_USER >> /srv/sessions\n");
         machine.folder.file("variables", "FROM_LOGIN=yes\nWORD=login\n");
         machine.unit("a.service", "[Service]\nPAMName=small-machine\nUser=daemon\nEnvironment=WORD=unit\n"
                                   "ExecStart=/bin/sh -c 'echo $$FROM_LOGIN $$WORD > /srv/seen; sleep 0.2'\n");
-        // As for a user's manager: the end of the command ends the session, whatever else gets no signal.
-        machine.unit("b.service", "[Unit]\nAfter=a.service\n[Service]\nPAMName=small-machine\nUser=nobody\n"
-                                  "KillMode=mixed\nExecStart=/bin/sleep 0.2\n");
-        machine.boot("a.service b.service");
+        // As for a user's manager: nobody else in the group outlives the command, but for the session's end.
+        machine.unit("b.service", "[Service]\nPAMName=small-machine\nUser=nobody\nKillMode=mixed\n"
+                                  "ExecStart=/bin/sh -c 'sleep 60 & sleep 0.2'\n");
+        machine.unit("c.service", "[Service]\nPAMName=small-machine\nUser=bin\n"
+                                  "ExecStartPre=/bin/true\nExecStart=/bin/sleep 60\n");
+        machine.boot("a.service b.service c.service");
         EXPECT_TRUE(machine.writes("seen", "yes unit\n"));
-        EXPECT_TRUE(machine.writes("sessions", "close_session daemon\n"));
-        EXPECT_TRUE(machine.writes("sessions", "close_session nobody\n"));
-        EXPECT_TRUE(machine.logs("a.service: Deactivated successfully."));
+        for (const char *user : {"daemon", "nobody", "bin"})
+            EXPECT_TRUE(machine.writes("sessions", std::string("close_session ") + user + "\n"));
+        for (const char *name : {"a", "b"})
+            EXPECT_TRUE(machine.logs(std::string(name) + ".service: Deactivated successfully."));
     });
 }

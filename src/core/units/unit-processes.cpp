@@ -357,11 +357,26 @@ static bool group_tells_its_end(Unit *u) {
            (detect_container() == 0 && !unit_cgroup_delegate(u));
 }
 
+// After a command's end its login session is closed, which may lock the home or take tickets back. That is
+// done by a process of the manager's own and what it starts. The way up to it is short for users' processes.
+static bool closes_session(pid_t pid) {
+    uid_t owner;
+    while (pid > 1 && pid_get_uid(pid, &owner) >= 0 && owner == geteuid()) {
+        OwnedString name;
+        if (pid_get_comm(pid, Out(name)) >= 0 && streq(name.get(), "(cv-pam)"))
+            return true;
+        if (get_process_ppid(pid, &pid) < 0)
+            return false;
+    }
+    return false;
+}
+
 struct PhaseKill {
     Unit *unit;
     int signal;
     bool and_sighup;
     cg_kill_log_func announce;
+    bool lets_sessions_close;
 
     // Whether the process was there, or ended just now: its end is still to be told.
     bool process(const PidRef *target, const char *kind) const {
@@ -384,6 +399,10 @@ struct PhaseKill {
         OwnedSet signalled = unit_pid_set(main_pid, control_pid);
         if (!signalled)
             return -ENOMEM;
+        if (lets_sessions_close)
+            return cg_kill_recursive(unit->cgroup_path, 0, CGROUP_IGNORE_SELF, signalled.get(), other_process,
+                                     const_cast<PhaseKill *>(this)) > 0 &&
+                   group_tells_its_end(unit);
         const int r = cg_kill_recursive(unit->cgroup_path, signal, CGROUP_SIGCONT | CGROUP_IGNORE_SELF,
                                         signalled.get(), announce, unit);
         if (r < 0 && !IN_SET(r, -EAGAIN, -ESRCH, -ENOENT))
@@ -400,37 +419,12 @@ struct PhaseKill {
         }
         return group_tells_its_end(unit);
     }
+
+private:
+    static int other_process(const PidRef *process, int, void *kill) {
+        return closes_session(process->pid) || static_cast<PhaseKill *>(kill)->process(process, "other");
+    }
 };
-
-static bool closes_session(const PidRef *process) {
-    uid_t owner;
-    return streq(CommandName(process), "(cv-pam)") && pidref_get_uid(process, &owner) >= 0 &&
-           owner == geteuid();
-}
-
-static int add_session_end(const PidRef *process, int, void *helpers) {
-    if (closes_session(process))
-        (void) set_put(static_cast<Set *>(helpers), number_pointer(process->pid));
-    return 0;
-}
-
-static int tell_session_end(const PidRef *process, int, void *) {
-    return closes_session(process) && pidref_kill(process, SIGTERM) >= 0;
-}
-
-// Where only the command was told to end, nobody has told the helper that closes its login session. It does
-// what matters after a logout, such as locking the home.
-static int end_session(Unit *u, const KillContext *c) {
-    const OwnedSet helpers = TRY_NEW(OwnedSet(set_new(nullptr)));
-    (void) cg_kill_recursive(u->cgroup_path, 0, CGroupFlags(), nullptr, add_session_end, helpers.get());
-    if (set_size(helpers.get()) == 0)
-        return 0;
-    if (c->send_sigkill) // now, as what the helper starts isn't to go with the others
-        (void) cg_kill_recursive(u->cgroup_path, c->final_kill_signal, CGROUP_SIGCONT | CGROUP_IGNORE_SELF,
-                                 helpers.get(), log_kill, u);
-    return cg_kill_recursive(u->cgroup_path, 0, CGroupFlags(), nullptr, tell_session_end, u) > 0 &&
-           group_tells_its_end(u);
-}
 
 int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidRef *main_pid,
                       const PidRef *control_pid, bool main_pid_alien) {
@@ -440,18 +434,22 @@ int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidR
     const int signal = operation_to_signal(c, phase, &announce);
     const bool and_sighup = c->send_sighup && signal != SIGHUP &&
                             IN_SET(phase, KILL_PHASE_TERMINATE, KILL_PHASE_TERMINATE_AND_LOG);
-    const PhaseKill kill = {u, signal, and_sighup, announce ? log_kill : nullptr};
+    const ExecContext *const x = unit_get_exec_context(u);
+    const bool lets_sessions_close = x && x->pam_name && phase != KILL_PHASE_FINAL;
+    PhaseKill kill = {u, signal, and_sighup, announce ? log_kill : nullptr, lets_sessions_close};
 
     // Nobody tells of the end of a process that isn't a child of the manager.
     bool wait = kill.process(main_pid, "main") && !main_pid_alien;
     wait |= kill.process(control_pid, "control");
-    if (u->cgroup_path &&
-        (c->kill_mode == KILL_CONTROL_GROUP || (c->kill_mode == KILL_MIXED && phase == KILL_PHASE_FINAL)))
+    bool is_for_group =
+        c->kill_mode == KILL_CONTROL_GROUP || (c->kill_mode == KILL_MIXED && phase == KILL_PHASE_FINAL);
+    if (c->kill_mode == KILL_MIXED && lets_sessions_close && !wait && c->send_sigkill) {
+        // The others would get their last signal next, and a session that is being closed with them.
+        kill = {u, c->final_kill_signal, false, log_kill, true};
+        is_for_group = true;
+    }
+    if (u->cgroup_path && is_for_group)
         wait |= TRY(kill.group(main_pid, control_pid)) > 0;
-    const ExecContext *const x = unit_get_exec_context(u);
-    if (!wait && u->cgroup_path && c->kill_mode == KILL_MIXED && phase != KILL_PHASE_FINAL && x &&
-        x->pam_name)
-        return end_session(u, c);
     return wait;
 }
 
