@@ -387,8 +387,11 @@ void enter_working_directory(const StartedCommand &c) {
     const ExecContext &x = c.context;
     const char *const directory = x.working_directory_home ? c.home : empty_to_root(x.working_directory);
     const int r = directory ? checked(chdir(directory)) : -ENXIO;
-    if (r < 0 && x.working_directory_missing_ok) // also when it's there, but its disk or server is not
-        NEED("CHDIR", checked(chdir("/")), "Changing to the root directory failed: %m");
-    else
-        NEED("CHDIR", r, "Changing to the requested working directory %s failed: %m", directory ?: "~");
+    if (r >= 0)
+        return;
+    if (!x.working_directory_missing_ok)
+        give_up("CHDIR", r, "Changing to the requested working directory %s failed: %m", directory ?: "~");
+    if (r != -ENOENT) // its disk or server is missing
+        log_warning_errno(r, "Starting in the root directory, as %s can't be entered: %m", directory ?: "~");
+    NEED("CHDIR", checked(chdir("/")), "Changing to the root directory failed: %m");
 }

@@ -124,6 +124,7 @@ TEST(CommandSandbox, FilesOfOthersStayTheirs) {
              {"unchanged", "", "cat /srv/given; test ! -e /srv/roots/made", "old\n0\n"},
              {"closed-program", "User=daemon\nExecStart=\nExecStart=/srv/program\n", "", "203\n"},
              {"closed-folder", "User=daemon\nWorkingDirectory=/srv/roots\n", "pwd", "200\n"},
+             {"closed-home", "User=daemon\nWorkingDirectory=-/srv/roots\n", "pwd", "/\n0\n"},
              {"open-by-right",
               "User=daemon\nWorkingDirectory=/srv/roots\nAmbientCapabilities=CAP_DAC_OVERRIDE\n", "pwd",
               "/srv/roots\n0\n"},
