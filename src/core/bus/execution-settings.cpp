@@ -201,7 +201,7 @@ static int set_groups(const TransientSetting &setting) {
 
 // With "-" in front it may be refused when the process starts.
 static int set_label(const TransientSetting &setting) {
-    if (!setting.is("SELinuxContext", "SmackProcessLabel"))
+    if (!setting.is("SELinuxContext", "AppArmorProfile", "SmackProcessLabel"))
         return 0;
     int may_fail = false;
     const char *label;
@@ -215,31 +215,13 @@ static int set_label(const TransientSetting &setting) {
     return setting.take(TRY_NEW(strjoin(may_fail && *label ? "-" : "", label)).get(), UNIT_ESCAPE_SPECIFIERS);
 }
 
-// Unit files can't have one.
-static int set_apparmor_profile(const TransientSetting &setting, ExecContext *c) {
-    if (!setting.is("AppArmorProfile"))
-        return 0;
-    int may_fail;
-    const char *profile;
-    TRY(cv_bus_message_read(setting.message, "(bs)", &may_fail, &profile));
-    TRY(setting.check_text(profile));
-    if (!setting.applies())
-        return 1;
-    TRY(free_and_strdup(&c->apparmor_profile, null_if_empty(profile)));
-    c->apparmor_profile_ignore = *profile && may_fail;
-    setting.write(TRY_NEW(strjoin(c->apparmor_profile_ignore ? "-" : "", profile)).get(),
-                  UNIT_ESCAPE_SPECIFIERS);
-    return 1;
-}
-
 // ---- The whole ----
 
 static int set_identity(const TransientSetting &set, ExecContext *c) {
     return set_groups(set) ?: set.word(exec_utmp_mode_from_string, "UtmpMode")
         ?: set.word(exec_keyring_mode_from_string, "KeyringMode")
         ?: set_capabilities(set, "CapabilityBoundingSet", c->capability_bounding_set)
-        ?: set_capabilities(set, "AmbientCapabilities", c->capability_ambient_set) ?: set_label(set)
-        ?: set_apparmor_profile(set, c);
+        ?: set_capabilities(set, "AmbientCapabilities", c->capability_ambient_set) ?: set_label(set);
 }
 
 static int set_resources(const TransientSetting &set, ExecContext *c) {

@@ -1,6 +1,8 @@
 #include "basic/libraries/text-pattern.h"
 #include "basic/log/log-names.h"
+#include "basic/text/paths.h"
 #include "core/execution/execution-records.h"
+#include "core/manager/manager.h"
 #include "core/settings/parser-tools.h"
 #include "core/settings/setting-parsers.h"
 #include "shared/config/open-file-entries.h"
@@ -109,6 +111,16 @@ CONFIG_PARSER(config_parse_log_filter_patterns) {
 LABEL_PARSER(selinux_context, selinux_context)
 LABEL_PARSER(apparmor_profile, apparmor_profile)
 LABEL_PARSER(smack_process_label, smack_process_label)
+
+// Only units that clients make have one.
+CONFIG_PARSER(config_parse_apparmor_profile_of_client) {
+    const char *const folder = static_cast<const Unit *>(userdata)->manager->lookup_paths.transient;
+    const ConfigParserCallback parse = folder && path_startswith(filename, folder)
+                                           ? config_parse_exec_apparmor_profile
+                                           : config_parse_warn_compat;
+    return parse(unit, filename, line, section, section_line, lvalue, DISABLED_CONFIGURATION, rvalue, data,
+                 userdata);
+}
 
 // ---- Terminals and files ----
 

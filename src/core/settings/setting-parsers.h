@@ -136,9 +136,10 @@ CONFIG_PARSER(config_parse_exec_preserve_mode);
 CONFIG_PARSER(config_parse_exec_selinux_context);     // ExecContext, fatal
 CONFIG_PARSER(config_parse_exec_apparmor_profile);    // ExecContext, fatal
 CONFIG_PARSER(config_parse_exec_smack_process_label); // ExecContext, fatal
-CONFIG_PARSER(config_parse_log_namespace);            // ExecContext
-CONFIG_PARSER(config_parse_log_extra_fields);         // ExecContext
-CONFIG_PARSER(config_parse_log_filter_patterns);      // ExecContext
+CONFIG_PARSER(config_parse_apparmor_profile_of_client);
+CONFIG_PARSER(config_parse_log_namespace);       // ExecContext
+CONFIG_PARSER(config_parse_log_extra_fields);    // ExecContext
+CONFIG_PARSER(config_parse_log_filter_patterns); // ExecContext
 CONFIG_PARSER(config_parse_tty_size);
 CONFIG_PARSER(config_parse_open_file); // OpenFile *
 

@@ -445,7 +445,7 @@ static constexpr Setting execution_settings[] = {
     {"UtmpIdentifier", config_parse_unit_string_printf, 0, offsetof(ExecContext, utmp_id)},
     {"UtmpMode", config_parse_exec_utmp_mode, 0, offsetof(ExecContext, utmp_mode)},
     {"SELinuxContext", config_parse_exec_selinux_context},
-    {"AppArmorProfile", config_parse_warn_compat, DISABLED_CONFIGURATION},
+    {"AppArmorProfile", config_parse_apparmor_profile_of_client},
     {"SmackProcessLabel", config_parse_exec_smack_process_label},
     {"ProtectHostname", config_parse_bool, 0, offsetof(ExecContext, protect_hostname)},
     {"MemoryKSM", config_parse_tristate, 0, offsetof(ExecContext, memory_ksm)},
@@ -670,6 +670,7 @@ struct ValueKind {
 };
 static constexpr ValueKind value_kinds[] = {
     {config_parse_warn_compat, "NOTSUPPORTED"},
+    {config_parse_apparmor_profile_of_client, "NOTSUPPORTED"},
     {config_parse_int, "INTEGER"},
     {config_parse_unsigned, "UNSIGNED"},
     {config_parse_iec_size, "SIZE"},

@@ -61,9 +61,9 @@ struct TextsReadBack : BusSettings {
         return m;
     }
 
-    void read(Unit *u, std::string text) {
+    void read(Unit *u, const char *file, std::string text) {
         FILE *f = fmemopen(text.data(), text.size(), "r");
-        EXPECT_GE(config_parse(u->id, "file", f, UNIT_VTABLE(u)->sections, config_item_perf_lookup,
+        EXPECT_GE(config_parse(u->id, file, f, UNIT_VTABLE(u)->sections, config_item_perf_lookup,
                                perf_table(load_fragment_gperf_lookup), ConfigParseFlags{}, u, nullptr),
                   0);
         fclose(f);
@@ -120,7 +120,7 @@ struct TextsReadBack : BusSettings {
         fflush(u->transient_file);
         const std::string file = text_of_file(u->fragment_path);
         Unit *twin = load("twin-" + std::string(u->id));
-        const std::string complaints = errors_of([&] { read(twin, file); });
+        const std::string complaints = errors_of([&] { read(twin, u->fragment_path, file); });
         const std::string shown = property(u, table, record(u), name);
         EXPECT_EQ(shown, property(twin, table, record(twin), name)) << name << "\n" << file << complaints;
         if (!is_changed(name)) {
@@ -147,8 +147,7 @@ struct TextsReadBack : BusSettings {
         for (const cv_bus_vtable *p = table; p->type != _CV_BUS_VTABLE_END; p++)
             if ((p->type == _CV_BUS_VTABLE_PROPERTY || p->type == _CV_BUS_VTABLE_WRITABLE_PROPERTY) &&
                 strpbrk(p->x.property.signature, "sy") && !(p->flags & CV_BUS_VTABLE_HIDDEN) &&
-                !streq(p->x.property.member, "AppArmorProfile") && // which this build doesn't read
-                !streq(p->x.property.member, "Description"))       // which may lose its line breaks
+                !streq(p->x.property.member, "Description")) // which may lose its line breaks
                 try_property(type, table, record, p->x.property.member, p->x.property.signature);
     }
     void try_property(const char *type, const cv_bus_vtable *table, void *(*record)(Unit *u),
