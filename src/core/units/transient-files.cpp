@@ -2,6 +2,7 @@
 
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
+#include "basic/text/text-escape.h"
 #include "core/manager/manager.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/result.h"
@@ -17,6 +18,9 @@
 // ---- Escaping ----
 
 const char *unit_escape_setting(const char *value, UnitWriteFlags flags, char **buffer) {
+    const UnitWriteFlags syntax =
+        flags & (UNIT_ESCAPE_EXEC_SYNTAX_ENV | UNIT_ESCAPE_EXEC_SYNTAX | UNIT_ESCAPE_C);
+    check(__builtin_popcount(syntax) <= 1);
     *buffer = nullptr;
     OwnedString escaped;
     const auto step = [&](char *next) { // one result is the input of the next
@@ -26,7 +30,12 @@ const char *unit_escape_setting(const char *value, UnitWriteFlags flags, char **
     };
     if ((flags & UNIT_ESCAPE_SPECIFIERS) && !step(strreplace(value, "%", "%%")))
         return nullptr;
-    if ((flags & UNIT_ESCAPE_EXEC_SYNTAX) && !step(protect_characters(value, "\"")))
+    if (syntax == UNIT_ESCAPE_EXEC_SYNTAX_ENV && !step(strreplace(value, "$", "$$")))
+        return nullptr;
+    if ((syntax & (UNIT_ESCAPE_EXEC_SYNTAX_ENV | UNIT_ESCAPE_EXEC_SYNTAX)) &&
+        !step(protect_characters(value, "\"")))
+        return nullptr;
+    if (syntax == UNIT_ESCAPE_C && !step(cescape(value)))
         return nullptr;
     *buffer = escaped.release();
     return value;

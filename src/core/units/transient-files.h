@@ -8,7 +8,9 @@ enum UnitWriteFlags : unsigned {
     UNIT_PERSISTENT = 1u << 1, // wins over runtime
     UNIT_PRIVATE = 1u << 2,    // for the section of the unit's type
     UNIT_ESCAPE_SPECIFIERS = 1u << 3,
+    UNIT_ESCAPE_EXEC_SYNTAX_ENV = 1u << 4,
     UNIT_ESCAPE_EXEC_SYNTAX = 1u << 5,
+    UNIT_ESCAPE_C = 1u << 6,
 };
 CV_FLAGS(UnitWriteFlags);
 // Without one of the two nothing is written.
