@@ -180,6 +180,17 @@ static int set_working_directory(const TransientSetting &setting) {
     return setting.take(*path ? directory : "", UNIT_ESCAPE_SPECIFIERS);
 }
 
+// Only services have a line for it, as the commands of other units are passed no descriptors.
+static int set_non_blocking(const TransientSetting &setting, ExecContext *c) {
+    if (!setting.is("NonBlocking") || setting.unit->type == UNIT_SERVICE)
+        return 0;
+    int value;
+    TRY(cv_bus_message_read(setting.message, "b", &value));
+    if (setting.applies())
+        c->non_blocking = value;
+    return 1;
+}
+
 static int set_groups(const TransientSetting &setting) {
     if (!setting.is("SupplementaryGroups"))
         return 0;
@@ -227,7 +238,8 @@ static int set_identity(const TransientSetting &set, ExecContext *c) {
 static int set_resources(const TransientSetting &set, ExecContext *c) {
     return set_number(set) ?: set_secure_bits(set, c) ?: set_wide_number(set) ?: set_resource_limit(set, c)
         ?: set_bits(set) ?: set_affinity_from_nodes(set, c)
-        ?: set.word(check_personality, "Personality") ?: set_working_directory(set);
+        ?: set.word(check_personality, "Personality") ?: set_working_directory(set)
+        ?: set_non_blocking(set, c);
 }
 
 int bus_exec_context_set_transient_property(Unit *u, ExecContext *c, const char *name,

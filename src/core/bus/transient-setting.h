@@ -32,7 +32,8 @@ public:
     }
     bool applies() const { return !UNIT_WRITE_FLAGS_NOOP(flags); } // the first pass only checks
 
-    // The line takes effect as when it is read from the unit's file, and is written there. 1: taken
+    // The line takes effect as when it is read from the unit's file, and is written there. 1: taken. Nobody
+    // hears of a value that its reader ignores: what it may refuse is checked before.
     int take(const char *value, UnitWriteFlags escape = {}) const { return take_line(name, value, escape); }
     int take_line(const char *key, const char *value, UnitWriteFlags escape = {}) const;
     // Without words it takes the old ones away.

@@ -34,6 +34,7 @@ TEST_F(TypeSettings, Sockets) {
     EXPECT_EQ(set("Symlinks", "as", 2, "/a", "/b"), "Symlinks=/a /b\n");
     EXPECT_EQ(set("KillSignal", "i", 65), "Invalid KillSignal setting: 65");
     EXPECT_EQ(set("KillSignal", "i", 15), "KillSignal=TERM\n");
+    EXPECT_EQ(set("NonBlocking", "b", 1), "");
 
     const std::string all = shown(u, bus_socket_vtable);
     EXPECT_THAT(all, HasSubstr("STRING\"Stream\";STRING\"/run/x.sock\";"));
