@@ -91,6 +91,9 @@ TEST_F(GroupParsers, Devices) {
                 HasSubstr("Unit uses BlockIOReadBandwidth=; please use IO*= settings instead."));
     EXPECT_EQ(c.blockio_device_bandwidths->rbps, 1000u);
     EXPECT_EQ(c.blockio_device_bandwidths->wbps, 2000u);
+    s("BlockIOReadBandwidth=");
+    EXPECT_EQ(c.blockio_device_bandwidths->rbps, CGROUP_LIMIT_MAX);
+    EXPECT_EQ(c.blockio_device_bandwidths->wbps, 2000u);
 
     EXPECT_EQ(s("DeviceAllow=/dev/sda\nDeviceAllow=char-pts r"), "");
     EXPECT_EQ(c.device_allow->permissions, CGROUP_DEVICE_READ);

@@ -45,7 +45,7 @@ TEST_F(RestoredUnits, GoFromManagerToManager) {
         {"a.path", "[Path]\nPathExists=/x y\n", "result=resources\npath-spec=PathExists 1 /x y\n"},
         {"mnt.mount", "[Mount]\nWhat=tmpfs\nWhere=/mnt\n",
          "result=timeout\nreload-result=signal\nn-retry-umount=3\n"},
-        {"a.scope", "[Scope]\n", "was-abandoned=yes\ncontroller=:1.7\n"},
+        {"a.scope", "[Scope]\n", "result=timeout\nwas-abandoned=yes\ncontroller=:1.7\n"},
         {"a.target", "[Unit]\nDefaultDependencies=no\n",
          "job\njob-id=7\njob-type=stop\njob-state=waiting\njob-irreversible=yes\njob-sent-dbus-new-signal="
          "yes\n"

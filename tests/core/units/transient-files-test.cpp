@@ -18,7 +18,9 @@ TEST_F(TransientFiles, EscapeWhatReadersWouldTakeForMore) {
          std::initializer_list<std::tuple<const char *, UnitWriteFlags, const char *>>{
              {"5% $a \"b\"", UNIT_RUNTIME, "5% $a \"b\""},
              {"5%", UNIT_ESCAPE_SPECIFIERS, "5%%"},
-             {"5% $a \"b\"\n", UNIT_ESCAPE_SPECIFIERS | UNIT_ESCAPE_EXEC_SYNTAX, "5%% $a \\\"b\\\"\\n"}}) {
+             {"5% $a \"b\"", UNIT_ESCAPE_SPECIFIERS | UNIT_ESCAPE_EXEC_SYNTAX_ENV, "5%% $$a \\\"b\\\""},
+             {"$a \"b\"", UNIT_ESCAPE_EXEC_SYNTAX, "$a \\\"b\\\""},
+             {"a\nb", UNIT_ESCAPE_C, "a\\nb"}}) {
         OwnedString buffer;
         EXPECT_STREQ(unit_escape_setting(value, flags, Out(buffer)), escaped);
     }
@@ -31,7 +33,7 @@ TEST_F(TransientFiles, HoldOneSectionAfterTheOther) {
     Unit *u = make("a.service", UNIT_STUB);
     for (int round = 0; round < 2; round++) { // the second time begins anew
         ASSERT_EQ(unit_make_transient(u), 0);
-        EXPECT_EQ(unit_write_setting(u, UNIT_ESCAPE_SPECIFIERS, "X", "X=1"), 0); // for nowhere
+        EXPECT_EQ(unit_write_setting(u, UNIT_ESCAPE_C, "X", "X=1"), 0); // for nowhere
         EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME, "Wants", "Wants=b.service\n"), 0);
         EXPECT_EQ(unit_write_settingf(u, UNIT_RUNTIME, "After", "After=%s", "b.service"), 0);
         EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME | UNIT_PRIVATE, "Type", "Type=oneshot"), 0);
@@ -68,6 +70,9 @@ TEST_F(TransientFiles, ExtendUnitsThatHaveFiles) {
     EXPECT_EQ(strv_length(u->dropin_paths), 1u);
     EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME, "Description", "Description=x"), 0);
     EXPECT_TRUE(folder.has("runtime/a.service.d/50-Description.conf"));
+    u->dropin_mtime = USEC_INFINITY; // another was written before the clock was set back
+    EXPECT_EQ(unit_write_setting(u, UNIT_RUNTIME, "Description", "Description=y"), 0);
+    EXPECT_EQ(u->dropin_mtime, USEC_INFINITY);
 
     Unit *transient = make("t.service");
     transient->transient = true;
