@@ -18,7 +18,9 @@
 #include <unistd.h>
 
 using testing::AllOf;
+using testing::AnyOf;
 using testing::HasSubstr;
+using testing::Not;
 
 static std::string shell(const std::string &commands) { return "ExecStart=/bin/sh -c '" + commands + "'\n"; }
 
@@ -667,7 +669,10 @@ TEST(ServiceManager, ReloadsKeepWhatClientsSet) {
 TEST(ServiceManager, UsersHaveTheirOwn) {
     in_small_machine([](SmallMachine &machine) {
         const std::string units = "config/corvane/user/";
-        machine.folder.file(units + "default.target", "[Unit]\nRequires=mine.service\nAfter=mine.service\n");
+        machine.folder.file(units + "default.target", "[Unit]\nRequires=mine.service alone.service\n"
+                                                      "After=mine.service alone.service\n");
+        machine.folder.file(units + "alone.service", "[Service]\nType=oneshot\nPrivateNetwork=yes\n"
+                                                     "PrivateMounts=no\nExecStart=/bin/true\n");
         machine.folder.file(
             units + "mine.service",
             "[Service]\nType=oneshot\nRemainAfterExit=yes\nPrivateTmp=yes\nPrivateNetwork=yes\nUser=daemon\n"
@@ -696,6 +701,8 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
         EXPECT_TRUE(machine.writes("seen", "done")) << machine.text("errors");
         EXPECT_EQ(machine.text("seen"),
                   "1\ntouch: cannot touch '/usr/mine': Read-only file system\nkept\ndone\n");
+        EXPECT_THAT(machine.text("errors"),
+                    Not(AnyOf(HasSubstr("no network of its own"), HasSubstr("memory pressure"))));
         machine.inside([] { call_manager("ReloadUnit", "ss", "user.service", "replace"); });
         EXPECT_TRUE(machine.logs("user.service: Changed reload-notify -> running"));
         machine.send(SIGRTMIN + 4);
