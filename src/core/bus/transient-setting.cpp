@@ -9,59 +9,71 @@
 #include <signal.h>
 #include <sys/stat.h>
 
+struct TransientSetting::Reader {
+    const char *section;
+    ConfigParserCallback parse;
+    int ltype;
+    void *data;
+};
+
+// 0: units of this type have no such line
+int TransientSetting::find_reader(const char *key, Reader *ret) const {
+    ret->section = flags & UNIT_PRIVATE ? UNIT_VTABLE(unit)->private_section : "Unit";
+    return config_item_perf_lookup(perf_table(load_fragment_gperf_lookup), ret->section, key, &ret->parse,
+                                   &ret->ltype, &ret->data, unit);
+}
+
 int TransientSetting::take_line(const char *key, const char *value, UnitWriteFlags escape) const {
     if (!applies())
         return 1;
     OwnedString buffer;
     value = TRY_NEW(unit_escape_setting(value, escape, Out(buffer)));
-    const char *const section = flags & UNIT_PRIVATE ? UNIT_VTABLE(unit)->private_section : "Unit";
-    ConfigParserCallback parse;
-    int ltype;
-    void *data;
-    if (TRY(config_item_perf_lookup(perf_table(load_fragment_gperf_lookup), section, key, &parse, &ltype,
-                                    &data, unit)) == 0)
+    Reader reader;
+    if (TRY(find_reader(key, &reader)) == 0)
         return -EOPNOTSUPP;
-    TRY(parse(unit->id, unit->fragment_path ?: unit->id, 0, section, 0, key, ltype, value, data, unit));
+    TRY(reader.parse(unit->id, unit->fragment_path ?: unit->id, 0, reader.section, 0, key, reader.ltype,
+                     value, reader.data, unit));
     (void) unit_write_settingf(unit, flags, key, "%s=%s", key, value);
     return 1;
 }
 
+// "TimeoutUSec" as "TimeoutSec"
+static OwnedString line_key(const char *name) {
+    const char *const suffix = endswith(name, "USec");
+    return suffix ? format_text("%.*sSec", int(suffix - name), name) : copy_text(name);
+}
+
+bool is_user_or_group(const char *name) {
+    return valid_user_group_name(name, VALID_USER_ALLOW_NUMERIC | VALID_USER_RELAX);
+}
+
 int TransientSetting::take_as_read() const {
+    using Set = TransientSetting;
     static constexpr struct {
         ConfigParserCallback parse;
-        int (*take)(const TransientSetting &setting);
-        bool is_time = false;
+        int (Set::*take)() const;
     } kinds[] = {
-        {config_parse_bool, [](const TransientSetting &s) { return s.take_flag(); }},
-        {config_parse_tristate, [](const TransientSetting &s) { return s.take_flag(); }},
-        {config_parse_int, [](const TransientSetting &s) { return s.take_number<int>(); }},
-        {config_parse_unsigned, [](const TransientSetting &s) { return s.take_number<unsigned>(); }},
-        {config_parse_long, [](const TransientSetting &s) { return s.take_number<int64_t>(); }},
-        {config_parse_iec_size, [](const TransientSetting &s) { return s.take_number<uint64_t>(); }},
-        {config_parse_mode, [](const TransientSetting &s) { return s.take_mode(); }},
-        {config_parse_signal, [](const TransientSetting &s) { return s.take_signal(); }},
-        {config_parse_unit_string_printf, [](const TransientSetting &s) { return s.take_text(nullptr); }},
-        {config_parse_unit_path_printf,
-         [](const TransientSetting &s) { return s.take_text(is_setting_path); }},
-        {config_parse_user_group_compat,
-         [](const TransientSetting &s) { return s.take_text(is_user_or_group); }},
-        {config_parse_sec, [](const TransientSetting &s) { return s.take_time(); }, true},
-        {config_parse_sec_fix_0, [](const TransientSetting &s) { return s.take_time(); }, true},
+        {config_parse_bool, &Set::take_flag},
+        {config_parse_tristate, &Set::take_flag},
+        {config_parse_int, &Set::take_number<int>},
+        {config_parse_unsigned, &Set::take_number<unsigned>},
+        {config_parse_long, &Set::take_number<int64_t>},
+        {config_parse_iec_size, &Set::take_number<uint64_t>},
+        {config_parse_mode, &Set::take_mode},
+        {config_parse_signal, &Set::take_signal},
+        {config_parse_unit_string_printf, &Set::take_valid_text<nullptr>},
+        {config_parse_unit_path_printf, &Set::take_valid_text<is_setting_path>},
+        {config_parse_user_group_compat, &Set::take_valid_text<is_user_or_group>},
+        {config_parse_sec, &Set::take_time},
+        {config_parse_sec_fix_0, &Set::take_time},
     };
     if (is("TimeoutCleanUSec")) // only files set it
         return 0;
-    const char *const suffix = endswith(name, "USec");
-    const OwnedString key =
-        TRY_NEW(format_text("%.*s%s", int(suffix ? suffix - name : strlen(name)), name, suffix ? "Sec" : ""));
-    const char *const section = flags & UNIT_PRIVATE ? UNIT_VTABLE(unit)->private_section : "Unit";
-    ConfigParserCallback parse;
-    int ltype;
-    void *data;
-    if (TRY(config_item_perf_lookup(perf_table(load_fragment_gperf_lookup), section, key.get(), &parse,
-                                    &ltype, &data, unit)) > 0)
-        for (const auto &kind : kinds)
-            if (kind.parse == parse && kind.is_time == (suffix != nullptr))
-                return kind.take(*this);
+    Reader reader;
+    if (TRY(find_reader(TRY_NEW(line_key(name)).get(), &reader)) > 0)
+        for (const auto &[parse, take] : kinds)
+            if (parse == reader.parse && (take == &Set::take_time) == (endswith(name, "USec") != nullptr))
+                return (this->*take)();
     return 0;
 }
 
@@ -101,9 +113,7 @@ int TransientSetting::take_mode() const {
 int TransientSetting::take_time() const {
     usec_t value;
     TRY(cv_bus_message_read(message, "t", &value));
-    const char *const suffix = endswith(name, "USec");
-    const OwnedString key = TRY_NEW(format_text("%.*sSec", int(suffix - name), name));
-    return take_line(key.get(), exact_timespan(value).text);
+    return take_line(TRY_NEW(line_key(name)).get(), exact_timespan(value).text);
 }
 
 int TransientSetting::take_signal() const {
@@ -119,10 +129,6 @@ int TransientSetting::take_text(bool (*is_valid)(const char *value)) const {
     return !is_setting_text(value) || (*value && is_valid && !is_valid(value))
                ? refuse_value(value)
                : take(value, UNIT_ESCAPE_SPECIFIERS);
-}
-
-bool is_user_or_group(const char *name) {
-    return valid_user_group_name(name, VALID_USER_ALLOW_NUMERIC | VALID_USER_RELAX);
 }
 
 // ---- Commands ----

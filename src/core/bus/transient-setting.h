@@ -2,7 +2,7 @@
 // One setting of a unit that arrives over the bus. It is offered to one group of names after the other, until
 // one of them is its own:
 //     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-//     return set.flag("Accept", "FlushPending") ?: set.number<unsigned>("Backlog") ?: set_ports(set) ?: …;
+//     return set.word(kill_mode_from_string, "KillMode") ?: set_ports(set) ?: … ?: set.take_as_read();
 // Each gives 1 when it took the setting, 0 when the name is another, and a negative errno with the error set.
 #include "basic/text/text-edit.h"
 #include "core/bus/field-properties.h"
@@ -47,11 +47,7 @@ public:
         return is(own...) ? take_number<Number>() : 0;
     }
     int mode(auto... own) const { return is(own...) ? take_mode() : 0; }
-    int time(auto... own) const { return is(own...) ? take_time() : 0; } // "TimeoutUSec" as "TimeoutSec"
-    int signal(auto... own) const { return is(own...) ? take_signal() : 0; }
-    int text(auto... own) const { return is(own...) ? take_text(nullptr) : 0; }
-    int path(auto... own) const { return is(own...) ? take_text(is_setting_path) : 0; }
-    int user(auto... own) const { return is(own...) ? take_text(is_user_or_group) : 0; }
+    int time(auto... own) const { return is(own...) ? take_time() : 0; }
     int checked_text(bool (*is_valid)(const char *value), auto... own) const {
         return is(own...) ? take_text(is_valid) : 0;
     }
@@ -93,6 +89,8 @@ public:
     cv_bus_error *const error;
 
 private:
+    struct Reader;
+    int find_reader(const char *key, Reader *ret) const;
     int take_flag() const;
     template <typename Number> int take_number() const {
         Number value;
@@ -104,6 +102,7 @@ private:
     int take_time() const;
     int take_signal() const;
     int take_text(bool (*is_valid)(const char *value)) const; // an empty one takes the old value away
+    template <auto is_valid> int take_valid_text() const { return take_text(is_valid); }
     int take_commands(const char *key) const;
     int take_command(const char *key, bool flags_have_names) const;
 };

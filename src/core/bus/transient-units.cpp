@@ -187,8 +187,8 @@ static int set_conditions(const TransientSetting &setting) {
 static int set_of_new_unit(const TransientSetting &set) {
     return set.word(job_mode_from_string, "OnSuccessJobMode", "OnFailureJobMode")
         ?: set.time("JobTimeoutUSec", "JobRunningTimeoutUSec") ?: set.word(collect_mode_from_string, "CollectMode")
-        ?: set_emergency_action(set) ?: set_exit_status(set) ?: set_conditions(set) ?: set_documentation(set) ?: set_slice(set) ?: set_required_mounts(set)
-        ?: set_dependencies(set) ?: set_client(set) ?: set.take_as_read();
+        ?: set_emergency_action(set) ?: set_exit_status(set) ?: set_conditions(set) ?: set_documentation(set)
+        ?: set_slice(set) ?: set_required_mounts(set) ?: set_dependencies(set) ?: set_client(set) ?: set.take_as_read();
 }
 
 // ---- Settings of any unit, at any time ----

@@ -1,6 +1,5 @@
 #include "core/settings/settings-table.h"
 
-#include "core/control-groups/memory-settings.h"
 #include "core/settings/setting-parsers.h"
 #include "core/unit-types/automount.h"
 #include "core/unit-types/mount.h"
@@ -80,21 +79,37 @@ static constexpr Setting unit_settings[] = {
     {"FailureActionExitStatus", config_parse_exit_status, 0, offsetof(Unit, failure_action_exit_status)},
     {"SuccessActionExitStatus", config_parse_exit_status, 0, offsetof(Unit, success_action_exit_status)},
     {"RebootArgument", config_parse_unit_string_printf, 0, offsetof(Unit, reboot_arg)},
-    {"CollectMode", config_parse_collect_mode, 0, offsetof(Unit, collect_mode)},
 };
 
-// "ConditionHost" and "AssertHost", and so on for each kind.
-static constexpr auto condition_settings = [] {
-    std::array<Setting, 2 * _CONDITION_TYPE_MAX> settings;
-    for (int i = 0; i < _CONDITION_TYPE_MAX; i++) {
-        const auto type = static_cast<ConditionType>(i);
-        const ConfigParserCallback parse = condition_takes_path(type) ? config_parse_unit_condition_path
-                                                                      : config_parse_unit_condition_string;
-        settings[i] = {condition_types.name(type), parse, i, offsetof(Unit, conditions)};
-        settings[i + _CONDITION_TYPE_MAX] = {assert_types.name(type), parse, i, offsetof(Unit, asserts)};
-    }
+// "ConditionHost" and "AssertHost", and so on for each kind. They are listed in the order of these runs.
+static constexpr struct {
+    ConditionType first, last;
+} conditions[] = {
+    {CONDITION_PATH_EXISTS, CONDITION_FILE_IS_EXECUTABLE},
+    {CONDITION_NEEDS_UPDATE, CONDITION_FIRST_BOOT},
+    {CONDITION_ARCHITECTURE, CONDITION_MEMORY},
+    {CONDITION_CPU_FEATURE, CONDITION_CPU_FEATURE},
+    {CONDITION_CPUS, CONDITION_ENVIRONMENT},
+    {CONDITION_USER, CONDITION_CONTROL_GROUP_CONTROLLER},
+    {CONDITION_OS_RELEASE, CONDITION_IO_PRESSURE},
+};
+static constexpr auto condition_settings(const NameTable<ConditionType, _CONDITION_TYPE_MAX> &names,
+                                         size_t offset) {
+    std::array<Setting, _CONDITION_TYPE_MAX> settings;
+    size_t n = 0;
+    for (const auto &[first, last] : conditions)
+        for (int type = first; type <= last; type++)
+            settings[n++] = {names.name(ConditionType(type)),
+                             condition_takes_path(ConditionType(type)) ? config_parse_unit_condition_path
+                                                                       : config_parse_unit_condition_string,
+                             type, offset};
     return settings;
-}();
+}
+static constexpr auto unit_conditions = condition_settings(condition_types, offsetof(Unit, conditions)),
+                      unit_asserts = condition_settings(assert_types, offsetof(Unit, asserts));
+static constexpr Setting last_unit_settings[] = {
+    {"CollectMode", config_parse_collect_mode, 0, offsetof(Unit, collect_mode)},
+};
 
 static constexpr Setting service_settings[] = {
     {"PIDFile", config_parse_pid_file, 0, offsetof(Service, pid_file)},
@@ -466,6 +481,21 @@ static constexpr Setting group_settings[] = {
     {"CPUQuota", config_parse_cpu_quota},
     {"CPUQuotaPeriodSec", config_parse_sec_def_infinity, 0, offsetof(CGroupContext, cpu_quota_period_usec)},
     {"MemoryAccounting", config_parse_bool, 0, offsetof(CGroupContext, memory_accounting)},
+    {"MemoryMin", config_parse_memory_limit},
+    {"DefaultMemoryMin", config_parse_memory_limit},
+    {"DefaultMemoryLow", config_parse_memory_limit},
+    {"DefaultStartupMemoryLow", config_parse_memory_limit},
+    {"MemoryLow", config_parse_memory_limit},
+    {"StartupMemoryLow", config_parse_memory_limit},
+    {"MemoryHigh", config_parse_memory_limit},
+    {"StartupMemoryHigh", config_parse_memory_limit},
+    {"MemoryMax", config_parse_memory_limit},
+    {"StartupMemoryMax", config_parse_memory_limit},
+    {"MemorySwapMax", config_parse_memory_limit},
+    {"StartupMemorySwapMax", config_parse_memory_limit},
+    {"MemoryZSwapMax", config_parse_memory_limit},
+    {"StartupMemoryZSwapMax", config_parse_memory_limit},
+    {"MemoryLimit", config_parse_memory_limit},
     {"DeviceAllow", config_parse_device_allow},
     {"DevicePolicy", config_parse_device_policy, 0, offsetof(CGroupContext, device_policy)},
     {"IOAccounting", config_parse_bool, 0, offsetof(CGroupContext, io_accounting)},
@@ -515,13 +545,6 @@ static constexpr Setting group_settings[] = {
     {"CoredumpReceive", config_parse_bool, 0, offsetof(CGroupContext, coredump_receive)},
 };
 
-static constexpr auto memory_limits = [] {
-    std::array<Setting, ELEMENTSOF(memory_settings)> settings;
-    for (size_t i = 0; i < settings.size(); i++)
-        settings[i] = {memory_settings[i].name, config_parse_memory_limit};
-    return settings;
-}();
-
 static constexpr Setting kill_settings[] = {
     {"SendSIGKILL", config_parse_bool, 0, offsetof(KillContext, send_sigkill)},
     {"SendSIGHUP", config_parse_bool, 0, offsetof(KillContext, send_sighup)},
@@ -539,24 +562,23 @@ struct Group {
 };
 static constexpr Group groups[] = {
     {"Unit", unit_settings},
-    {"Unit", condition_settings},
+    {"Unit", unit_conditions},
+    {"Unit", unit_asserts},
+    {"Unit", last_unit_settings},
 
     {"Service", service_settings},
     {"Service", execution_settings, offsetof(Service, exec_context)},
     {"Service", group_settings, offsetof(Service, cgroup_context)},
-    {"Service", memory_limits, offsetof(Service, cgroup_context)},
     {"Service", kill_settings, offsetof(Service, kill_context)},
 
     {"Socket", socket_settings},
     {"Socket", execution_settings, offsetof(Socket, exec_context)},
     {"Socket", group_settings, offsetof(Socket, cgroup_context)},
-    {"Socket", memory_limits, offsetof(Socket, cgroup_context)},
     {"Socket", kill_settings, offsetof(Socket, kill_context)},
 
     {"Mount", mount_settings},
     {"Mount", execution_settings, offsetof(Mount, exec_context)},
     {"Mount", group_settings, offsetof(Mount, cgroup_context)},
-    {"Mount", memory_limits, offsetof(Mount, cgroup_context)},
     {"Mount", kill_settings, offsetof(Mount, kill_context)},
 
     {"Automount", automount_settings},
@@ -564,16 +586,13 @@ static constexpr Group groups[] = {
     {"Swap", swap_settings},
     {"Swap", execution_settings, offsetof(Swap, exec_context)},
     {"Swap", group_settings, offsetof(Swap, cgroup_context)},
-    {"Swap", memory_limits, offsetof(Swap, cgroup_context)},
     {"Swap", kill_settings, offsetof(Swap, kill_context)},
 
     {"Timer", timer_settings},
     {"Path", path_settings},
     {"Slice", group_settings, offsetof(Slice, cgroup_context)},
-    {"Slice", memory_limits, offsetof(Slice, cgroup_context)},
 
     {"Scope", group_settings, offsetof(Scope, cgroup_context)},
-    {"Scope", memory_limits, offsetof(Scope, cgroup_context)},
     {"Scope", kill_settings, offsetof(Scope, kill_context)},
     {"Scope", scope_settings},
 

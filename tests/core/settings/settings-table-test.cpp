@@ -75,5 +75,7 @@ TEST(SettingsTable, PrintsWhatEachSettingTakes) {
     EXPECT_THAT(list,
                 testing::HasSubstr("\n\n[Service]\nPIDFile=OTHER\nExecCondition=PATH [ARGUMENT [...]]\n"));
     EXPECT_THAT(list, testing::HasSubstr("\nAppArmorProfile=NOTSUPPORTED\n"));
+    EXPECT_THAT(list, testing::HasSubstr("\nAssertIOPressure=CONDITION\nCollectMode=OTHER\n"));
+    EXPECT_THAT(list, testing::HasSubstr("\nMemoryAccounting=BOOLEAN\nMemoryMin=LIMIT\n"));
     EXPECT_THAT(list, testing::Not(testing::HasSubstr("\nCapabilities=")));
 }
