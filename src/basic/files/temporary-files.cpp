@@ -184,9 +184,9 @@ int link_tmpfile_at(int fd, int dir_fd, const char *path, const char *target, Li
         return -errno;
     TRY(move_into_place(fd, dir_fd, path, target, flags & LINK_TMPFILE_REPLACE));
     const int r = sync ? fsync_directory_of_file(fd) : 0;
-    if (r == -EACCES) // who may write to a folder can't always open it, or the way to it
-        return syncfs(fd) < 0 ? -errno : 0;
-    return r == -EINVAL ? 0 : r; // some file systems do so for files only
+    // Who may write to a folder can't always open it, or the way to it, and some file systems sync only
+    // files. With the file they keep its last name.
+    return !IN_SET(r, -EACCES, -EINVAL) ? r : fsync(fd) < 0 ? -errno : 0;
 }
 
 int flink_tmpfile_at(FILE *f, int dir_fd, const char *path, const char *target, LinkTmpfileFlags flags) {
