@@ -145,7 +145,7 @@ static int make_server(Manager *m, VarlinkServer **ret) {
         return log_error_errno(r, "Failed to allocate varlink server object: %m");
     varlink_server_set_userdata(server.get(), m);
     varlink_server_set_call_size_max(server.get(), CALL_SIZE_MAX);
-    (void) varlink_server_set_connections_per_uid_max(server.get(), CONNECTIONS_OF_A_USER);
+    varlink_server_share_fairly(server.get(), CONNECTIONS_OF_A_USER);
     r = varlink_server_add_interface_many(server.get(), &vl_interface_io_corvane_UserDatabase,
                                           &vl_interface_io_corvane_ManagedOOM);
     if (r < 0)

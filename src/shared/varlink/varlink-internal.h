@@ -169,6 +169,7 @@ struct VarlinkServer {
     usec_t flush_deadline = USEC_INFINITY; // for all connections, when the loop ends
     unsigned connections_max = 0;
     unsigned connections_per_uid_max = 0;
+    unsigned connections_per_other_max = 0; // above 0: the one before is only root's
     size_t call_size_max = VARLINK_BUFFER_MAX;
     bool exit_on_idle = false;
 };

@@ -235,6 +235,10 @@ int varlink_server_set_call_size_max(VarlinkServer *server, size_t max) {
     return 0;
 }
 
+void varlink_server_share_fairly(VarlinkServer *server, unsigned max_of_others) {
+    server->connections_per_other_max = max_of_others;
+}
+
 unsigned varlink_server_current_connections(VarlinkServer *server) {
     check_return(server, UINT_MAX);
     return server->n_connections;
@@ -258,7 +262,22 @@ static unsigned connections_of(const VarlinkServer *server, uid_t uid) {
     return pointer_number<unsigned>(hashmap_get(server->connections_by_uid, number_pointer(size_t{uid} + 1)));
 }
 
-static bool validate_connection(const VarlinkServer *server, const struct ucred &peer) {
+// A user may have thousands of subordinate ones. Root's connections stay, and those that wait for news.
+static bool make_room(VarlinkServer *server) {
+    Varlink *oldest = nullptr;
+    unsigned most = 1;
+    if (server->connections_per_other_max == 0)
+        return false;
+    for (Varlink *link : each_in_list<&Varlink::connections>(server->connections)) // the newest first
+        if (const unsigned n = connections_of(server, link->peer_creds.uid);
+            n >= most && link->peer_creds.uid != 0 && link->state != VARLINK_PENDING_METHOD_MORE) {
+            oldest = link;
+            most = n;
+        }
+    return oldest && varlink_close(oldest) >= 0;
+}
+
+static bool validate_connection(VarlinkServer *server, const struct ucred &peer) {
     const bool root_only = server->flags & VARLINK_SERVER_ROOT_ONLY,
                myself_only = server->flags & VARLINK_SERVER_MYSELF_ONLY;
     if ((root_only || myself_only) && !(root_only && peer.uid == 0) &&
@@ -266,7 +285,7 @@ static bool validate_connection(const VarlinkServer *server, const struct ucred 
         varlink_log(server, "Unprivileged client attempted connection, refusing.");
         return false;
     }
-    if (server->n_connections >= server->connections_max) {
+    if (server->n_connections >= server->connections_max && !make_room(server)) {
         varlink_log(server, "Connection limit of %u reached, refusing.", server->connections_max);
         return false;
     }
@@ -276,9 +295,11 @@ static bool validate_connection(const VarlinkServer *server, const struct ucred 
         varlink_log(server, "Client with invalid UID attempted connection, refusing.");
         return false;
     }
-    if (connections_of(server, peer.uid) >= server->connections_per_uid_max) {
-        varlink_log(server, "Per-UID connection limit of %u reached, refusing.",
-                    server->connections_per_uid_max);
+    const unsigned max = server->connections_per_other_max > 0 && peer.uid != 0
+                             ? server->connections_per_other_max
+                             : server->connections_per_uid_max;
+    if (connections_of(server, peer.uid) >= max) {
+        varlink_log(server, "Per-UID connection limit of %u reached, refusing.", max);
         return false;
     }
     return true;

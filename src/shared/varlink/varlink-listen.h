@@ -56,6 +56,9 @@ unsigned varlink_server_connections_max(VarlinkServer *server);
 unsigned varlink_server_connections_per_uid_max(VarlinkServer *server);
 int varlink_server_set_connections_max(VarlinkServer *server, unsigned max);
 int varlink_server_set_connections_per_uid_max(VarlinkServer *server, unsigned max);
+// For servers that everybody needs: only root may have as many connections as any user has elsewhere, and
+// when there is no room for a new one, who has most loses his oldest.
+void varlink_server_share_fairly(VarlinkServer *server, unsigned max_of_others);
 unsigned varlink_server_current_connections(VarlinkServer *server);
 int varlink_server_set_exit_on_idle(VarlinkServer *server, bool on);
 

@@ -1,6 +1,7 @@
 #include "shared/varlink/varlink-listen.h"
 
 #include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/time/time-values.h"
 #include "fundamental/memory-blocks.h"
@@ -16,6 +17,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -270,6 +272,30 @@ TEST_F(VarlinkService, AdmitsOnlyWhomItShould) {
         EXPECT_EQ(add(1000, b), 0);
         varlink_server_close_connections(server.get());
     });
+}
+
+// A user may have thousands of subordinate ones.
+TEST_F(VarlinkService, HasRoomForEverybodyWhateverOneDoes) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "needs root to connect as somebody else";
+    start(VARLINK_SERVER_ACCOUNT_UID);
+    varlink_server_share_fairly(server.get(), 2);
+    ASSERT_EQ(varlink_server_set_connections_max(server.get(), 6), 0);
+    OwnedFd roots[3], his[2], another, late[2];
+    for (OwnedFd &fd : roots)
+        ASSERT_EQ(add(0, fd), 0);
+    ASSERT_EQ(add(1002, another), 0);
+    for (OwnedFd &fd : his)
+        ASSERT_EQ(add(1000, fd), 0);
+    const auto is_open = [](const OwnedFd &fd) { return fd_wait_for_event(fd.get(), POLLIN, 0) == 0; };
+
+    ASSERT_EQ(add(1001, late[0]), 0);
+    EXPECT_FALSE(is_open(his[0]));
+    ASSERT_EQ(add(0, late[1]), 0); // all others have one each
+    EXPECT_FALSE(is_open(another));
+    for (const OwnedFd *fd : {&roots[0], &roots[1], &roots[2], &his[1], &late[0], &late[1]})
+        EXPECT_TRUE(is_open(*fd));
+    varlink_server_close_connections(server.get());
 }
 
 TEST_F(VarlinkService, TakesItsLimitsFromTheDescriptors) {
