@@ -11,6 +11,7 @@
 #include "core/bus/object-tree.h"
 #include "core/execution/dynamic-users.h"
 #include "core/manager/all-units.h"
+#include "core/manager/foreign-lines.h"
 #include "core/manager/manager-dump.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
@@ -167,7 +168,7 @@ static int check_dump_limit(Manager *m, cv_bus_message *message, cv_bus_error *e
         return r;
 #define REJECTED "Dump request rejected due to rate limit on unprivileged callers, blocked for %s."
     const TimeText left = timespan_text(ratelimit_left(&m->dump_ratelimit));
-    log_warning(REJECTED, left.text);
+    log_full(level_of_foreign_line(LOG_WARNING), REJECTED, left.text);
     cv_bus_error_free(error);
     return cv_bus_error_setf(error, "org.freedesktop.DBus.Error.LimitsExceeded", REJECTED, left.text);
 }

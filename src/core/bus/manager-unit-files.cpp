@@ -2,11 +2,11 @@
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
-#include "basic/time/rate-limit.h"
 #include "core/bus/bus-access.h"
 #include "core/bus/manager-methods.h"
 #include "core/bus/manager-signals.h"
 #include "core/bus/object-tree.h"
+#include "core/manager/foreign-lines.h"
 #include "core/units/unit-file-facts.h"
 #include "shared/install/unit-presets.h"
 
@@ -281,11 +281,10 @@ MANAGER_METHOD(manager_method_get_unit_file_links) {
     const int r = unit_file_disable(manager_of(manager)->runtime_scope,
                                     UNIT_FILE_DRY_RUN | flag_if(runtime, UNIT_FILE_RUNTIME), nullptr, names,
                                     &changes.items, &changes.n);
-    if (r < 0) { // anybody may ask, without end and for any text
-        static constinit RateLimit failures{.interval = 10 * USEC_PER_SEC, .burst = 20, .num = 0, .begin = 0};
-        const OwnedString shown(cescape(name));
-        return log_full_errno(ratelimit_below(&failures) ? LOG_ERR : LOG_DEBUG, r,
-                              "Failed to get file links for %s: %m", or_none(shown.get()));
+    if (r < 0) {
+        const OwnedString shown(cescape(name)); // a line end in it would begin another line of the log
+        return log_full_errno(level_of_foreign_line(LOG_ERR), r, "Failed to get file links for %s: %m",
+                              or_none(shown.get()));
     }
     OwnedMessage reply;
     TRY(cv_bus_message_new_method_return(message, Out(reply)));

@@ -12,8 +12,8 @@
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
 #include "basic/text/word-split.h"
-#include "basic/time/rate-limit.h"
 #include "basic/time/time-values.h"
+#include "core/manager/foreign-lines.h"
 #include "core/manager/news-order.h"
 #include "core/manager/process-units.h"
 #include "core/unit-types/service-steps.h"
@@ -95,11 +95,7 @@ int manager_setup_notify(Manager *m) {
 
 // ---- Messages ----
 
-// Anybody can send rubbish without end, and would fill the log with lines in the manager's name.
-static int level_of_fault() {
-    static constinit RateLimit faults{.interval = 10 * USEC_PER_SEC, .burst = 20, .num = 0, .begin = 0};
-    return ratelimit_below(&faults) ? LOG_WARNING : LOG_DEBUG;
-}
+#define warn_of_sender(...) log_full(level_of_foreign_line(LOG_WARNING), __VA_ARGS__)
 
 static void log_unheard(const Unit *u, char *const *tags) {
     if (log_max_level < LOG_DEBUG)
@@ -125,9 +121,9 @@ static bool is_barrier(strv_view tags, unsigned n_fds, pid_t sender) {
     if (!strv_contains(tags, "BARRIER=1"))
         return false;
     if (strv_length(tags) != 1)
-        log_full(level_of_fault(), "Extra notification messages sent with BARRIER=1, ignoring everything.");
+        warn_of_sender("Extra notification messages sent with BARRIER=1, ignoring everything.");
     else if (n_fds != 1)
-        log_full(level_of_fault(), "Got incorrect number of fds with BARRIER=1, closing them.");
+        warn_of_sender("Got incorrect number of fds with BARRIER=1, closing them.");
     log_debug("Received barrier notification message from PID %i.", sender);
     return true;
 }
@@ -140,7 +136,7 @@ static void deliver(Manager *m, const ucred &sender, strv tags, FDSet *fds) {
         heard = true;
     });
     if (!heard)
-        log_full(level_of_fault(), "Cannot find unit for notify message of PID %i, ignoring.", sender.pid);
+        warn_of_sender("Cannot find unit for notify message of PID %i, ignoring.", sender.pid);
 }
 
 // ---- Descriptors ----
@@ -216,7 +212,7 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
     Manager *m = static_cast<Manager *>(manager);
     check(fd == m->notify_fd);
     if (revents != EPOLLIN) {
-        log_full(level_of_fault(), "Got unexpected poll event for notify fd.");
+        warn_of_sender("Got unexpected poll event for notify fd.");
         return 0;
     }
 
@@ -239,13 +235,13 @@ int manager_dispatch_notify_fd(cv_event_source *, int fd, uint32_t revents, void
     else
         (void) recv(fd, nullptr, 0, MSG_DONTWAIT);
     if (next.fault)
-        log_full(level_of_fault(), "%s", next.fault);
+        warn_of_sender("%s", next.fault);
     if (next.fault || n_fds < 0 || is_barrier(tags, static_cast<unsigned>(n_fds), next.sender.pid))
         return 0;
     const bool some_stay_out = static_cast<unsigned>(n_fds) > fdset_size(fds.get());
     deliver(m, next.sender, lines.get(), fds.get());
     if (some_stay_out || !fdset_isempty(fds.get()))
-        log_full(level_of_fault(), "Got extra auxiliary fds with notification message, closing them.");
+        warn_of_sender("Got extra auxiliary fds with notification message, closing them.");
     return 0;
 }
 
