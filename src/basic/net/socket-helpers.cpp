@@ -188,7 +188,7 @@ int flush_accept(int fd) {
         const int connection = accept4(fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
         if (connection < 0 && !accept_again(errno))
             return errno == EAGAIN ? 0 : -errno;
-        asynchronous_close(connection); // descriptors may wait in there
+        close_received(&connection, 1); // descriptors may wait in there
     }
 }
 

@@ -214,7 +214,7 @@ int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n)
     if (!ask_helper(socket, use)) {
         int fds[SCM_RIGHTS_MAX];
         const size_t n = take_message(socket, fds);
-        asynchronous_close_many(fds, n);
+        close_received(fds, n);
         return static_cast<int>(n);
     }
     size_t n;

@@ -123,16 +123,27 @@ static int make_queue() {
     return 0;
 }
 
-static void hand_over(const Errand &errand, size_t size) {
-    const KeepErrno keep;
-    const auto add = [&] { return send(queue[1], &errand, HEAD + size, MSG_NOSIGNAL) >= 0; };
-    if (!(caller == getpid_cached() && add()) && !(make_queue() >= 0 && add()))
-        return static_cast<void>(log_warning("No room for work in the background, leaving it undone."));
+static void start_helper() {
     if (is_running_child(helper)) // else somebody killed it, and the next one goes on
         return;
     helper = clone_with_nested_stack(help, CLONE_FILES | SIGCHLD, nullptr);
     if (helper < 0)
         log_warning_errno(helper, "No process can be had for work in the background, it waits: %m");
+}
+
+static void hand_over(const Errand &errand, size_t size) {
+    const KeepErrno keep;
+    const auto add = [&] { return send(queue[1], &errand, HEAD + size, MSG_NOSIGNAL) >= 0; };
+    if (!(caller == getpid_cached() && add()) && !(make_queue() >= 0 && add()))
+        return static_cast<void>(log_warning("No room for work in the background, leaving it undone."));
+    start_helper();
+}
+
+// Later there may be no process to be had. A helper that is there waits until there is one.
+void begin_errands() {
+    has_begun = true;
+    if (make_queue() >= 0)
+        start_helper();
 }
 
 void run_errand(void (*work)(const void *data), const void *data, size_t size) {
@@ -143,10 +154,8 @@ void run_errand(void (*work)(const void *data), const void *data, size_t size) {
     hand_over(errand, size);
 }
 
-void begin_errands() { has_begun = true; }
-
-// Other programs wait for all their children, have threads, and execute others without a word. So they get a
-// child that ends at once, and its own child closes.
+// Programs without a helper wait for all their children, have threads, and execute others without a word. So
+// they get a child that ends at once, and its own child closes.
 static int close_in_grandchild(void *fd) {
     (void) prctl(PR_SET_NAME, "(cv-close)");
     if (clone_with_nested_stack([](void *own) { return close(*static_cast<int *>(own)); },
@@ -180,9 +189,12 @@ int asynchronous_close(int fd) {
 }
 
 // One errand each, so that none stays open behind another one that doesn't end.
-void asynchronous_close_many(const int *fds, size_t n) {
+void close_received(const int *fds, size_t n) {
     for (size_t i = 0; i < n; i++)
-        asynchronous_close(fds[i]);
+        if (has_begun)
+            asynchronous_close(fds[i]);
+        else
+            safe_close(fds[i]);
 }
 
 // Waits until nobody else uses the old table any more.
@@ -202,6 +214,7 @@ static void leave_table() {
 }
 
 void end_errands() {
+    has_begun = false;
     if (queue[1] < 0 || caller != getpid_cached())
         return;
     queue[1] = safe_close(queue[1]);

@@ -250,7 +250,6 @@ static int open_installed_executor(Manager *m) {
 int manager_new(RuntimeScope scope, TestRunFlags test_run_flags, Manager **ret) {
     check(IN_SET(scope, RUNTIME_SCOPE_SYSTEM, RUNTIME_SCOPE_USER));
     check(ret);
-    begin_errands();
     OwnedManager owned(TRY_NEW(allocate_manager(scope, test_run_flags)));
     Manager *m = owned.get();
     TRY(unit_defaults_init(&m->defaults, scope));
@@ -271,6 +270,7 @@ int manager_new(RuntimeScope scope, TestRunFlags test_run_flags, Manager **ret) 
     else
         TRY(setup_surroundings(m));
     if (!MANAGER_IS_TEST_RUN(m)) {
+        begin_errands();
         TRY(make_units_directory(m));
         TRY(open_installed_executor(m));
     } else if (!(m->test_run_flags & TEST_RUN_NO_EXECUTOR))

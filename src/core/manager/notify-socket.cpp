@@ -151,12 +151,12 @@ static DescriptorUse use_of_descriptors(Manager *m, const ucred &sender, strv_vi
     return use;
 }
 
-static FDSet *close_received(FDSet *fds) {
+static FDSet *close_left(FDSet *fds) {
     for (int fd; (fd = fdset_steal_first(fds)) >= 0;)
-        asynchronous_close(fd);
+        close_received(&fd, 1);
     return fdset_free(fds);
 }
-using ReceivedDescriptors = Owned<FDSet, close_received>;
+using ReceivedDescriptors = Owned<FDSet, close_left>;
 
 // Takes the message off, and returns how many came with it.
 static int take_descriptors(int fd, DescriptorUse use, ReceivedDescriptors &ret) {
@@ -164,7 +164,7 @@ static int take_descriptors(int fd, DescriptorUse use, ReceivedDescriptors &ret)
     size_t n;
     const int came = receive_descriptors(fd, use, Out(fds), &n);
     if (n > 0 && fdset_new_array(Out(ret), fds.get(), n) < 0) {
-        asynchronous_close_many(fds.get(), n);
+        close_received(fds.get(), n);
         return log_oom();
     }
     return came;

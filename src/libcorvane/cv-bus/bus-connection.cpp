@@ -3,6 +3,7 @@
 #include "basic/files/proc-descriptor.h"
 #include "basic/log/error-names.h"
 #include "basic/process/child-process.h"
+#include "basic/process/errands.h"
 #include "basic/process/process-identity.h"
 #include "basic/random/random-source.h"
 #include "basic/terminal/display-glyphs.h"
@@ -112,7 +113,7 @@ void bus_free(cv_bus *bus) {
     bus_close_inotify_fd(bus);
     bus_reset_parsed_address(bus);
     bus_reset_peer(bus);
-    bus_close_received(bus->fds, bus->n_fds);
+    close_received(bus->fds, bus->n_fds);
     bus_forget_senders(bus);
     drop_messages(bus, &bus->rqueue);
     drop_messages(bus, &bus->wqueue);

@@ -1,3 +1,4 @@
+#include "basic/process/errands.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/unicode-text.h"
@@ -74,7 +75,7 @@ void bus_message_free(cv_bus_message *m) {
         free(m->header);
     }
     if (m->free_fds) {
-        bus_close_received(m->fds, m->n_fds);
+        close_received(m->fds, m->n_fds);
         free(m->fds);
     }
     if (m->iovec != m->iovec_fixed)

@@ -200,7 +200,6 @@ int message_append_basic(cv_bus_message *m, char type, const void *value, const 
 CV_API_END
 
 void bus_message_free(cv_bus_message *m);
-void bus_close_received(const int *fds, size_t n);
 void bus_message_leave_sender(cv_bus_message *m);
 cv_bus_creds *bus_sender_creds(const BusSender *sender);
 void bus_message_reset_containers(cv_bus_message *m);

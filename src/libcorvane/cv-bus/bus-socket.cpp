@@ -4,7 +4,6 @@
 #include "basic/net/socket-helpers.h"
 #include "basic/process/descriptor-receiver.h"
 #include "basic/process/errands.h"
-#include "basic/process/process-identity.h"
 #include "basic/process/signal-names.h"
 
 #include <algorithm>
@@ -66,19 +65,11 @@ ssize_t bus_write_vectors(cv_bus *bus, const iovec *vectors, size_t n, const int
     return write_to_pipe(bus->output_fd, vectors, static_cast<int>(n));
 }
 
-// Everybody may send some that take as long to close as he likes, and process 1 has no time for that.
-void bus_close_received(const int *fds, size_t n) {
-    if (getpid_cached() == 1)
-        asynchronous_close_many(fds, n);
-    else
-        close_many(fds, n);
-}
-
 // Without room for them, or for all in this process's table, their message doesn't have as many as it says,
 // and is dropped.
 static void keep_descriptors(cv_bus *bus, const int *fds, size_t n) {
     if (bus->n_fds + n > BUS_PENDING_FDS_MAX || !greedy_realloc(bus->fds, bus->n_fds + n))
-        return bus_close_received(fds, n);
+        return close_received(fds, n);
     for (size_t i = 0; i < n; ++i)
         bus->fds[bus->n_fds++] = fd_move_above_stdio(fds[i]);
 }
@@ -98,7 +89,7 @@ static int take_descriptors(cv_bus *bus, msghdr *message, bool wanted) {
             keep_descriptors(bus, fds, n);
         else {
             r = -EIO; // nobody agreed to that
-            bus_close_received(fds, n);
+            close_received(fds, n);
         }
     }
     return r;
@@ -231,7 +222,7 @@ static int bus_socket_make_message(cv_bus *bus, size_t size) {
     if (r == -EBADMSG) {
         log_debug("Received invalid message from connection %s, dropping.", or_none(bus->description));
         free(bus->rbuffer);
-        bus_close_received(bus->fds, bus->n_fds);
+        close_received(bus->fds, bus->n_fds);
         free(bus->fds);
     } else if (r < 0) {
         free(rest);

@@ -93,7 +93,7 @@ TEST(Errands, KeepNothingOfACallerThatEndsThem) {
         alarm(10);
         begin_errands();
         const int slow[] = {file.fd.release(), connection.fd.release()};
-        asynchronous_close_many(slow, 2);
+        close_received(slow, 2);
         end_errands();
         for (const int fd : slow)
             EXPECT_LT(fcntl(fd, F_GETFD), 0);

@@ -1,5 +1,6 @@
 #include "basic/files/memory-files.h"
 #include "basic/io/descriptor.h"
+#include "basic/process/errands.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
 #include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
@@ -375,6 +376,7 @@ TEST(BusMessages, SlowEndsOfTheirDescriptorsDontHoldProcessOneUp) {
         LingeringConnection connection;
         if (!connection.fd)
             GTEST_SKIP() << "no loopback network";
+        begin_errands();
         const BusPair pair;
         OwnedMessage m;
         ASSERT_EQ(cv_bus_message_new(pair.client.get(), Out(m), CV_BUS_MESSAGE_METHOD_CALL), 0);
