@@ -1,4 +1,5 @@
 #include "basic/files/memory-files.h"
+#include "basic/net/socket-helpers.h"
 #include "basic/text/string-vector.h"
 #include "libcorvane/cv-bus/bus-names.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
@@ -229,30 +230,36 @@ TEST_F(Dialogue, ClientSaysEverythingAtOnce) {
     }
 }
 
-// A peer may send its first call right behind the end of the dialogue.
+// A peer may send its first call right behind the end of the dialogue, with descriptors.
 TEST_F(Dialogue, NothingWaitsUnseenBehindTheDialogue) {
     BusPair other;
-    OwnedMessage call;
-    ASSERT_EQ(cv_bus_message_new_method_call(other.client.get(), Out(call), nullptr, "/",
-                                             "org.freedesktop.DBus.Peer", "Ping"),
-              0);
-    ASSERT_EQ(cv_bus_message_seal(call.get(), 1, 0), 0);
-    open(true);
-    const std::string bytes =
-        std::string(1, 0) + "AUTH EXTERNAL\r\nDATA\r\nBEGIN\r\n" + wire_form(call.get());
-    ASSERT_EQ(write(peer.get(), bytes.data(), bytes.size()), static_cast<ssize_t>(bytes.size()));
-    OwnedEvent loop;
-    ASSERT_EQ(cv_event_new(Out(loop)), 0);
-    ASSERT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), 0);
-    const size_t agreement = strlen("DATA\r\nOK 0123456789abcdef0123456789abcdef\r\n");
-    std::string answers;
-    char buffer[4096];
-    for (int i = 0; i < 20 && answers.size() <= agreement; ++i) {
-        ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
-        const ssize_t n = read(peer.get(), buffer, sizeof buffer);
-        answers.append(buffer, n > 0 ? static_cast<size_t>(n) : 0);
+    for (const size_t n_fds : {size_t{0}, size_t{1}}) {
+        OwnedMessage call;
+        ASSERT_EQ(cv_bus_message_new_method_call(other.client.get(), Out(call), nullptr, "/",
+                                                 "org.freedesktop.DBus.Peer", "Ping"),
+                  0);
+        int fd = STDIN_FILENO;
+        if (n_fds > 0) {
+            ASSERT_EQ(cv_bus_message_append(call.get(), "h", fd), 1);
+        }
+        ASSERT_EQ(cv_bus_message_seal(call.get(), 1, 0), 0);
+        open(true);
+        (void) say(std::string(1, 0) + "AUTH EXTERNAL\r\nDATA\r\nNEGOTIATE_UNIX_FD\r\n", 100);
+        const std::string bytes = "BEGIN\r\n" + wire_form(call.get());
+        const iovec data = {const_cast<char *>(bytes.data()), bytes.size()};
+        ASSERT_EQ(send_many_fds_iov_sa(peer.get(), &fd, n_fds, &data, 1, nullptr, 0, 0),
+                  static_cast<ssize_t>(bytes.size()));
+        OwnedEvent loop;
+        ASSERT_EQ(cv_event_new(Out(loop)), 0);
+        ASSERT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), 0);
+        char reply[4096];
+        ssize_t n = 0;
+        for (int i = 0; i < 20 && n <= 0; ++i) {
+            ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
+            n = read(peer.get(), reply, sizeof reply);
+        }
+        EXPECT_GT(n, 0) << n_fds;
     }
-    EXPECT_GT(answers.size(), agreement); // and a reply
 }
 
 // A broker that agrees to everything and then says nothing.
