@@ -13,10 +13,12 @@
 class SilentFile {
 public:
     // Needs a mount namespace of its own, and the right to mount there.
-    explicit SilentFile(const std::string &place) {
+    explicit SilentFile(const std::string &place, uid_t mounter = 0) {
         const OwnedFd device(::open("/dev/fuse", O_RDWR | O_CLOEXEC));
         const OwnedFd below(creat(place.c_str(), 0600));
-        const std::string options = "rootmode=100000,user_id=0,group_id=0,fd=" + std::to_string(device.get());
+        const std::string options =
+            "rootmode=100000,group_id=0,allow_other,user_id=" + std::to_string(mounter) +
+            ",fd=" + std::to_string(device.get());
         if (!device || mount("silent", place.c_str(), "fuse", MS_NOSUID | MS_NODEV, options.c_str()) < 0)
             return;
         server_ = fork();

@@ -2,6 +2,7 @@
 
 #include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
+#include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
@@ -9,6 +10,7 @@
 #include "basic/process/child-process.h"
 #include "basic/process/errands.h"
 #include "basic/time/time-values.h"
+#include "basic/users/user-identity.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 
@@ -24,7 +26,7 @@
 #include <unistd.h>
 
 static constexpr usec_t MOMENT = USEC_PER_MSEC, PATIENCE = 250 * USEC_PER_MSEC,
-                        PATIENCE_FOR_BYTES = 2 * USEC_PER_SEC;
+                        PATIENCE_FOR_WANTED = 2 * USEC_PER_SEC; // whatever comes too late is lost
 static constexpr size_t OPEN_MAX = 4096;
 static constexpr unsigned CLOSERS_MAX = 32;
 static constexpr int BYTES_ONLY = TAKE_DESCRIPTORS + 1; // asked of the helper like a DescriptorUse
@@ -71,9 +73,16 @@ static void start_closer() {
     }
 }
 
-static bool is_file(int fd) {
-    struct stat status;
-    return fd_stat_cached(fd, &status) < 0 || S_ISREG(status.st_mode);
+// Whoever serves a file may never let go of it. Root's disks and our own are as good as any other as long as
+// they answer; the others aren't even asked.
+static bool is_harmless(int fd, dev_t device) {
+    uid_t mounter = 0;
+    (void) file_system_is_served(device, &mounter);
+    const bool is_ours = mounter == 0 || mounter == geteuid();
+    if (!is_ours && mounter != UID_NOBODY)
+        return false;
+    const int is_served = is_fs_type_at(fd, nullptr, FUSE_SUPER_MAGIC);
+    return is_served == 0 || (is_served > 0 && is_ours);
 }
 
 static size_t take_message(int socket, int *fds) {
@@ -118,8 +127,9 @@ static void take_off(int socket, bool hand_on, int caller) {
     const size_t n = take_message(socket, fds);
     for (size_t i = 0; i < n; i++) {
         const int fd = fds[i];
-        const bool file = is_file(fd);
-        if (hand_on && (!file || is_fs_type_at(fd, nullptr, FUSE_SUPER_MAGIC) == 0))
+        struct stat status = {};
+        const bool file = fd_stat_cached(fd, &status) < 0 || S_ISREG(status.st_mode);
+        if (hand_on && (!file || is_harmless(fd, status.st_dev)))
             harmless[n_harmless++] = fd;
         (file ? leftovers[n_leftovers++] : fds[n_others++]) = fd;
     }
@@ -190,8 +200,8 @@ static bool ask_helper(int socket, int use) {
     return send_one_fd_iov_sa(channel, socket, &request, 1, nullptr, 0, 0) >= 0;
 }
 
-static void end_helper() {
-    log_debug("The process that receives descriptors is held up, ending it.");
+static void end_helper(int level) {
+    log_full(level, "The process that receives descriptors is held up, ending it.");
     (void) kill(helper, SIGKILL);
     helper = 0;
 }
@@ -199,12 +209,12 @@ static void end_helper() {
 ssize_t receive_bytes_only(int socket, char *data) {
     if (!ask_helper(socket, BYTES_ONLY))
         return 0;
-    const ssize_t n = fd_wait_for_event(channel, POLLIN, PATIENCE_FOR_BYTES) > 0
+    const ssize_t n = fd_wait_for_event(channel, POLLIN, PATIENCE_FOR_WANTED) > 0
                           ? recv(channel, data, BYTES_AT_ONCE, 0)
                           : 0;
     if (n > 0)
         return n;
-    end_helper();
+    end_helper(LOG_DEBUG);
     return -ECONNRESET;
 }
 
@@ -219,16 +229,17 @@ int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n)
     }
     size_t n;
     iovec answer = {&n, sizeof n};
-    for (usec_t left = PATIENCE; use == DROP_DESCRIPTORS && left > 0; left -= MOMENT)
-        if (fd_wait_for_event(channel, POLLIN, MOMENT) != 0)
-            break;
-        else if (is_taken_off()) {
+    const bool wanted = use == TAKE_DESCRIPTORS;
+    usec_t patience = wanted ? PATIENCE_FOR_WANTED : PATIENCE;
+    for (; use == DROP_DESCRIPTORS && patience > 0 && fd_wait_for_event(channel, POLLIN, MOMENT) == 0;
+         patience -= MOMENT)
+        if (is_taken_off()) {
             helper = 0; // it ends when it is done
             return 1;
         }
-    if (fd_wait_for_event(channel, POLLIN, PATIENCE) > 0 &&
+    if (fd_wait_for_event(channel, POLLIN, patience) > 0 &&
         receive_many_fds_iov(channel, &answer, 1, ret, ret_n, 0) == sizeof n)
         return static_cast<int>(n);
-    end_helper();
+    end_helper(wanted ? LOG_WARNING : LOG_DEBUG);
     return -ETIMEDOUT;
 }

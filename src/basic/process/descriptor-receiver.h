@@ -16,8 +16,8 @@ constexpr size_t BYTES_AT_ONCE = 32 * 1024;
 CV_API_BEGIN
 // Takes off the next message, which the caller has looked at with MSG_PEEK, and returns how many descriptors
 // came with it, or 1 for any number that is dropped. Those that are taken go to the caller, apart from files
-// that a program of somebody's serves. On a stream only descriptors are taken off, and the bytes are still to
-// be read.
+// that a program of another user's serves. On a stream only descriptors are taken off, and the bytes are
+// still to be read.
 int receive_descriptors(int socket, DescriptorUse use, int **ret, size_t *ret_n);
 // Reads many messages from a stream at once, up to BYTES_AT_ONCE, and drops all their descriptors. 0 when no
 // helper can be had, -ECONNRESET when some bytes may be lost.

@@ -180,8 +180,12 @@ void bus_forget_senders(cv_bus *bus) {
 static void refuse(cv_bus *bus, cv_bus_message *m) {
     // Who sends faster than the broker takes answers gets none.
     if (m->header->type == CV_BUS_MESSAGE_METHOD_CALL && bus->wqueue.size < REFUSALS_MAX)
-        (void) cv_bus_reply_method_errorf(m, "org.freedesktop.DBus.Error.LimitsExceeded",
-                                          "Too many calls of this user are waiting.");
+        (void) cv_bus_reply_method_errorf(
+            m, "org.freedesktop.DBus.Error.LimitsExceeded",
+            m->lacks_fds
+                ? "A descriptor of this call is a file that another user's program serves, or too many "
+                  "calls with descriptors came at once."
+                : "Too many calls of this user are waiting.");
 }
 
 static void admit(cv_bus *bus, BusSender *sender, cv_bus_message *m) {

@@ -2,6 +2,7 @@
 
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/errands.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/lingering-connection.h"
@@ -20,7 +21,7 @@ TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
             OwnedBlock<int> fds;
             size_t n;
             EXPECT_EQ(receive_descriptors(ends[1], use, Out(fds), &n), 1);
-            return n == 1 && close(fds.get()[0]) == 0;
+            return n == 1 && asynchronous_close(fds.get()[0]) == -EBADF;
         };
         send(harmless.get());
         EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS));
@@ -36,9 +37,14 @@ TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
         send(harmless.get());
         EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS)); // by a helper that hasn't got the file
 
-        const SilentFile file("/run/silent");
-        if (!file.fd)
-            GTEST_SKIP() << "no file systems in user space";
+        {
+            const SilentFile ours("/run/ours");
+            if (!ours.fd)
+                GTEST_SKIP() << "no file systems in user space";
+            send(ours.fd.get());
+            EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS));
+        }
+        const SilentFile file("/run/his", 1000);
         for (const DescriptorUse use : {TAKE_DESCRIPTORS, COUNT_DESCRIPTORS}) {
             send(file.fd.get());
             EXPECT_FALSE(hands_on(use)) << use;
