@@ -156,17 +156,6 @@ static void ask_for_permission(const StartedCommand &c) {
         (void) manager_disable_confirm_spawn();
 }
 
-// A terminal may be somebody else's for long, and a FIFO without a partner: whoever waits can be stopped.
-static void open_streams_and_files(StartedCommand &c) {
-    sigset_t none, before;
-    sigemptyset(&none);
-    (void) sigprocmask(SIG_SETMASK, &none, &before);
-    connect_standard_streams(c);
-    give_terminal_to_user(c);
-    open_passed_files(c);
-    (void) sigprocmask(SIG_SETMASK, &before, nullptr);
-}
-
 static OwnedString control_group(const StartedCommand &c) {
     OwnedString group;
     NEED("CGROUP", exec_params_get_cgroup_path(&c.params, &c.groups, Out(group)),
@@ -182,6 +171,19 @@ static void enter_control_group(const StartedCommand &c) {
     const OwnedString group = control_group(c);
     NEED("CGROUP", cg_attach_everywhere(c.params.cgroup_supported, group.get(), 0, nullptr, nullptr),
          "Failed to attach to cgroup %s: %m", group.get());
+}
+
+// A terminal may be somebody else's for long, and a FIFO without a partner: whoever waits can be stopped.
+static void open_streams_and_enter_group(StartedCommand &c) {
+    sigset_t none, before;
+    sigemptyset(&none);
+    (void) sigprocmask(SIG_SETMASK, &none, &before);
+    connect_standard_streams(c);
+    give_terminal_to_user(c);
+    open_passed_files(c);
+    enter_control_group(c);
+    connect_log(c);
+    (void) sigprocmask(SIG_SETMASK, &before, nullptr);
 }
 
 // What the user made below is left alone: it may belong to users that only a container knows.
@@ -241,8 +243,7 @@ static void prepare(StartedCommand &c) {
     find_identity(c);
     tell_identity_to_manager(c);
     make_unit_directories(c);
-    open_streams_and_files(c);
-    enter_control_group(c);
+    open_streams_and_enter_group(c);
     give_control_group_to_user(c);
 
     set_process_attributes(c);

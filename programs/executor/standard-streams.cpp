@@ -143,7 +143,15 @@ static int open_with_console(const StartedCommand &c, int log_fd) {
     _exit(EXIT_SUCCESS);
 }
 
+// Whoever asks for a command may bring its streams along.
+static int given_stream(const StartedCommand &c, int stream) {
+    const int given[] = {c.params.stdin_fd, c.params.stdout_fd, c.params.stderr_fd};
+    return c.context.stdio_as_fds ? given[stream] : -1;
+}
+
 static int open_input(const StartedCommand &c) {
+    if (const int given = given_stream(c, STDIN_FILENO); given >= 0)
+        return checked(fcntl(given, F_DUPFD_CLOEXEC, 3));
     switch (const ExecInput input = input_of(c)) {
     case EXEC_INPUT_TTY:
     case EXEC_INPUT_TTY_FORCE:
@@ -169,9 +177,14 @@ static int inherit(const StartedCommand &c, int stream) {
     return is_writable ? checked(fcntl(stream - 1, F_DUPFD_CLOEXEC, 3)) : open_nothing(O_WRONLY);
 }
 
+static ExecOutput output_of(const StartedCommand &c, int stream) {
+    return stream == STDOUT_FILENO ? c.context.std_output : c.context.std_error;
+}
+
 static int open_output(const StartedCommand &c, int stream) {
-    const ExecOutput output = stream == STDOUT_FILENO ? c.context.std_output : c.context.std_error;
-    switch (output) {
+    if (const int given = given_stream(c, stream); given >= 0)
+        return checked(fcntl(given, F_DUPFD_CLOEXEC, 3));
+    switch (const ExecOutput output = output_of(c, stream)) {
     case EXEC_OUTPUT_INHERIT:
         return inherit(c, stream);
     case EXEC_OUTPUT_TTY:
@@ -206,20 +219,31 @@ static int install(int fd, int stream) {
     return move_fd(fd, stream, false);
 }
 
+static bool leads_to_log(const StartedCommand &c, int stream) {
+    if (given_stream(c, stream) >= 0)
+        return false;
+    const ExecOutput output = output_of(c, stream);
+    return output == EXEC_OUTPUT_JOURNAL ||
+           (output == EXEC_OUTPUT_INHERIT && stream == STDERR_FILENO && leads_to_log(c, STDOUT_FILENO));
+}
+
+static void connect_outputs(const StartedCommand &c, bool to_log) {
+    if (leads_to_log(c, STDOUT_FILENO) == to_log)
+        NEED("STDOUT", install(open_output(c, STDOUT_FILENO), STDOUT_FILENO),
+             "Failed to set up standard output (%s): %m", exec_output_to_string(c.context.std_output));
+    if (leads_to_log(c, STDERR_FILENO) == to_log)
+        NEED("STDERR", install(open_output(c, STDERR_FILENO), STDERR_FILENO),
+             "Failed to set up standard error output (%s): %m", exec_output_to_string(c.context.std_error));
+}
+
 void connect_standard_streams(const StartedCommand &c) {
     exec_context_tty_reset(&c.context, &c.params);
-    const ExecParameters &p = c.params;
-    const auto given = [&](int fd) {
-        return c.context.stdio_as_fds && fd >= 0 ? fcntl(fd, F_DUPFD_CLOEXEC, 3) : -1;
-    };
-    const int input = given(p.stdin_fd), output = given(p.stdout_fd), error = given(p.stderr_fd);
-    NEED("STDIN", install(input >= 0 ? input : open_input(c), STDIN_FILENO),
-         "Failed to set up standard input (%s): %m", exec_input_to_string(c.context.std_input));
-    NEED("STDOUT", install(output >= 0 ? output : open_output(c, STDOUT_FILENO), STDOUT_FILENO),
-         "Failed to set up standard output (%s): %m", exec_output_to_string(c.context.std_output));
-    NEED("STDERR", install(error >= 0 ? error : open_output(c, STDERR_FILENO), STDERR_FILENO),
-         "Failed to set up standard error output (%s): %m", exec_output_to_string(c.context.std_error));
+    NEED("STDIN", install(open_input(c), STDIN_FILENO), "Failed to set up standard input (%s): %m",
+         exec_input_to_string(c.context.std_input));
+    connect_outputs(c, false);
 }
+
+void connect_log(const StartedCommand &c) { connect_outputs(c, true); }
 
 void give_terminal_to_user(const StartedCommand &c) {
     if (is_terminal(input_of(c)) && uid_is_valid(c.uid))

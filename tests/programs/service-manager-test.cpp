@@ -491,16 +491,23 @@ TEST(ServiceManager, WritesOutputWithoutALogService) {
     });
 }
 
+// By the unit's name and, however long its other streams take, by its control group.
 TEST(ServiceManager, TellsTheLogServiceWhoSpeaks) {
     in_small_machine([](SmallMachine &machine) {
-        machine.unit("says.service", "[Service]\nType=oneshot\nSyslogFacility=local0\nDevicePolicy=strict\n"
-                                     "ExecStart=/bin/echo hello\n");
+        ASSERT_EQ(mkfifo(machine.folder.path("errors").c_str(), 0600), 0);
+        machine.unit("says.service",
+                     "[Unit]\nWants=listens.service\n[Service]\nType=oneshot\nSyslogFacility=local0\n"
+                     "DevicePolicy=strict\nStandardError=file:/srv/errors\n" +
+                         shell("echo hello; sleep 0.3"));
+        machine.unit("listens.service",
+                     "[Service]\nStandardOutput=null\n" + shell("sleep 0.3; cat /srv/errors"));
         machine.boot("sysinit.target");
         EXPECT_TRUE(machine.logs("default.target: Job"));
         machine.inside([] {
             LogDaemon service("/run/corvane/journal/stdout", SOCK_STREAM);
             call_manager("StartUnit", "ss", "says.service", "replace");
-            EXPECT_EQ(service.receive(5000), "echo\nsays.service\n134\n1\n0\n0\n0\nhello\n");
+            EXPECT_EQ(service.receive(5000), "sh\nsays.service\n134\n1\n0\n0\n0\nhello\n");
+            EXPECT_THAT(service.sender_group, testing::EndsWith("/says.service"));
         });
     });
 }

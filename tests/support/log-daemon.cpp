@@ -1,5 +1,7 @@
 #include "tests/support/log-daemon.h"
 
+#include "tests/support/own-groups.h"
+
 #include <algorithm>
 #include <endian.h>
 #include <filesystem>
@@ -32,8 +34,13 @@ std::string LogDaemon::receive(int milliseconds) {
     int type = 0;
     socklen_t size = sizeof type;
     EXPECT_EQ(getsockopt(socket_.get(), SOL_SOCKET, SO_TYPE, &type, &size), 0);
-    if (type == SOCK_STREAM && !connection_ && readable(socket_.get(), milliseconds))
+    if (type == SOCK_STREAM && !connection_ && readable(socket_.get(), milliseconds)) {
         connection_.reset(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        ucred sender = {};
+        size = sizeof sender;
+        EXPECT_EQ(getsockopt(connection_.get(), SOL_SOCKET, SO_PEERCRED, &sender, &size), 0);
+        sender_group = group_of(sender.pid);
+    }
 
     const int fd = type == SOCK_STREAM ? connection_.get() : socket_.get();
     std::string message;

@@ -16,6 +16,7 @@ public:
 
     // The next message as it came, or "" when none comes in time. A stream gives all there is.
     std::string receive(int milliseconds = 200);
+    std::string sender_group; // in which control group the sender of a stream was when it connected
 
 private:
     std::string path_;
