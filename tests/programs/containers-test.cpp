@@ -97,7 +97,7 @@ void PrintTo(const Container &c, std::ostream *out) { *out << c.name; }
 struct Containers : testing::TestWithParam<Container> {};
 } // namespace
 
-TEST_P(Containers, StartServicesAndEnd) {
+TEST_P(Containers, StartUnitsAndEnd) {
     in_small_machine([](SmallMachine &machine) {
         machine.confine = GetParam().confine;
         machine.unit("plain.service", "[Service]\nType=oneshot\nExecStart=/bin/touch /srv/plain\n");
@@ -110,7 +110,11 @@ TEST_P(Containers, StartServicesAndEnd) {
             "SystemCallFilter=@system-service\nStandardOutput=journal+console\n"
             "SetCredential=word:secret\nExecStart=/bin/sh -c 'cat $$CREDENTIALS_DIRECTORY/word > "
             "/srv/hardened'\n");
-        machine.boot("plain.service hardened.service");
+        machine.unit("door.socket",
+                     "[Socket]\nListenStream=/run/door\nListenStream=[::]:7\nSocketUser=daemon\n");
+        machine.unit("door.service", "[Service]\nExecStart=/bin/cat\n");
+        machine.boot("plain.service hardened.service door.socket");
+        EXPECT_TRUE(machine.logs("door.socket: Changed start-chown -> listening"));
         EXPECT_TRUE(machine.writes("plain", ""));
         EXPECT_TRUE(machine.writes("hardened", "secret"));
         EXPECT_TRUE(machine.logs("default.target: Job"));

@@ -201,6 +201,11 @@ static void set_flags(ExecFlags &flags, ExecFlags which, bool on) {
     flags = on ? flags | which : flags & ~which;
 }
 
+// Some containers have no groups. Where one can't be made for lack of room, whoever needs it fails.
+static char *group_to_enter(const Unit *u) {
+    return u->manager->pin_cgroupfs_fd >= 0 ? u->cgroup_path : nullptr;
+}
+
 int unit_set_exec_params(Unit *u, ExecParameters *p) {
     Manager *m = u->manager;
     TRY(manager_get_effective_environment(m, &p->environment));
@@ -215,7 +220,7 @@ int unit_set_exec_params(Unit *u, ExecParameters *p) {
     p->prefix = m->prefix;
     set_flags(p->flags, EXEC_PASS_LOG_UNIT | EXEC_CHOWN_DIRECTORIES, MANAGER_IS_SYSTEM(m));
     set_flags(p->flags, EXEC_CGROUP_DELEGATE, unit_cgroup_delegate(u));
-    p->cgroup_path = m->pin_cgroupfs_fd >= 0 ? u->cgroup_path : nullptr; // some containers have no groups
+    p->cgroup_path = group_to_enter(u);
     p->cgroup_id = u->cgroup_id;
     p->received_credentials_directory = m->received_credentials_directory;
     p->received_encrypted_credentials_directory = m->received_encrypted_credentials_directory;
@@ -334,11 +339,10 @@ int unit_fork_helper_process(Unit *u, const char *name, PidRef *ret) {
 
     (void) default_signals(SIGSEGV, SIGILL, SIGFPE, SIGBUS, SIGQUIT, SIGABRT);
     (void) ignore_signals(SIGPIPE);
-    if (u->cgroup_path) {
-        const int r = cg_attach_everywhere(u->manager->cgroup_supported, u->cgroup_path, 0, nullptr, nullptr);
+    if (const char *group = group_to_enter(u)) {
+        const int r = cg_attach_everywhere(u->manager->cgroup_supported, group, 0, nullptr, nullptr);
         if (r < 0) {
-            (void) log_unit_error_errno(u, r, "Failed to join unit cgroup %s: %m",
-                                        *u->cgroup_path ? u->cgroup_path : "/");
+            (void) log_unit_error_errno(u, r, "Failed to join unit cgroup %s: %m", *group ? group : "/");
             _exit(EXIT_CGROUP);
         }
     }
