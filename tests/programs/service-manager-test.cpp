@@ -96,6 +96,29 @@ TEST(ServiceManager, StartsServicesForSocketsAndTimers) {
     });
 }
 
+// Whoever calls meanwhile is served as soon as there is room again.
+TEST(ServiceManager, PortsOutliveALackOfProcesses) {
+    in_small_machine(
+        [](SmallMachine &machine) {
+            ASSERT_EQ(mkfifo(machine.folder.path("end").c_str(), 0600), 0);
+            machine.unit("door.socket", "[Socket]\nListenStream=/srv/door\n");
+            machine.unit("door.service", "[Unit]\nStartLimitBurst=1\nStartLimitIntervalSec=1s\n[Service]\n" +
+                                             shell("echo open > /srv/opened; exec sleep 100"));
+            machine.unit("lack.service",
+                         "[Unit]\nAfter=door.socket\n[Service]\n" +
+                             shell("cd /sys/fs/cgroup/pids; echo 0 > pids.max; "
+                                   "echo begins > /srv/lack; read x < /srv/end; echo max > pids.max"));
+            machine.boot("door.socket lack.service");
+            EXPECT_TRUE(machine.writes("lack", "begins"));
+            const int door = call(machine, "door");
+            EXPECT_TRUE(machine.logs("door.service: Failed with result 'resources'."));
+            std::ofstream(machine.folder.path("end")) << "now" << std::endl;
+            EXPECT_TRUE(machine.writes("opened", "open"));
+            close(door);
+        },
+        {"pids"});
+}
+
 TEST(ServiceManager, RestartsWhatFails) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("again.service",

@@ -128,7 +128,7 @@ static uint64_t root_group_tasks_max() {
             log_debug_errno(r, "Failed to read pids.max attribute of root cgroup, ignoring: %m");
         return TASKS_MAX;
     }
-    return limit;
+    return limit > 0 ? limit : TASKS_MAX; // nobody starts anything just now, however much there may be
 }
 
 uint64_t system_tasks_max(void) {

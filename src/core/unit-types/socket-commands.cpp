@@ -224,6 +224,9 @@ int socket_dispatch_timer(cv_event_source *source, usec_t, void *socket) {
     const bool may_kill = s->kill_context.send_sigkill;
     constexpr SocketResult f = SOCKET_FAILURE_TIMEOUT;
     switch (s->state) {
+    case SOCKET_LISTENING: // its ports rested
+        socket_enter_listening(s);
+        break;
     case SOCKET_START_PRE:
         log_unit_warning(u, "Starting timed out. Terminating.");
         enter_signal(s, SOCKET_FINAL_SIGTERM, f);

@@ -396,18 +396,27 @@ int socket_dispatch_io(cv_event_source *, int fd, uint32_t revents, void *port) 
     return 0;
 }
 
+// There was no room for the service, for want of processes or the like. Callers wait until there may be.
+static void rest(Socket *s) {
+    socket_unwatch_fds(s);
+    socket_set_state(s, SOCKET_LISTENING);
+    if (unit_arm_timer(&s->meta, &s->timer_event_source, true, 2 * USEC_PER_SEC, socket_dispatch_timer) < 0)
+        socket_enter_stop_pre(s, SOCKET_FAILURE_RESOURCES);
+}
+
 // The service that took the ports started, or is done with them.
 void socket_trigger_notify(Unit *u, Unit *other) {
     Socket *s = as<Socket>(u);
     if (!IN_SET(s->state, SOCKET_LISTENING, SOCKET_RUNNING) || s->accept)
         return;
-    if (other->start_limit_hit)
+    const bool lacked_room = as<Service>(other)->result == SERVICE_FAILURE_RESOURCES;
+    if (other->start_limit_hit && !lacked_room)
         return socket_enter_stop_pre(s, SOCKET_FAILURE_SERVICE_START_LIMIT_HIT);
     if (other->job)
         return;
     const ServiceState state = as<Service>(other)->state;
     if (service_is_over(state) || IN_SET(state, SERVICE_FINAL_SIGTERM, SERVICE_FINAL_SIGKILL))
-        socket_enter_listening(s);
+        lacked_room ? rest(s) : socket_enter_listening(s);
     if (state == SERVICE_RUNNING)
         socket_set_state(s, SOCKET_RUNNING);
 }
