@@ -15,6 +15,7 @@
 #include "core/execution/command-hand-off.h"
 #include "core/execution/execution-queries.h"
 #include "core/execution/invocation-stream.h"
+#include "core/execution/output-writer.h"
 #include "core/execution/unit-credentials.h"
 #include "core/manager/run-time-settings.h"
 #include "libcorvane/cv-daemon/socket-activation.h"
@@ -308,6 +309,8 @@ static void give_up_rights(const StartedCommand &c, const char *program) {
 }
 
 int main(int argc, char *argv[]) {
+    if (streq(argv[0], OUTPUT_WRITER))
+        write_output();
     log_set_open_when_needed(true); // until it is known which descriptors are the command's
     int state_fd;
     NEED("EXCEPTION", read_arguments(argc, argv, &state_fd), "Not started by the service manager: %m");

@@ -131,6 +131,13 @@ static const Container containers[] = {
          refuse({SYS_add_key, SYS_keyctl}, EDQUOT);
      }},
     {"UserNamespace", enter_user_namespace, EXIT_SUCCESS},
+    {"GroupsOfOthers",
+     [] {
+         for (const char *file : {"/sys/fs/cgroup", "/sys/fs/cgroup/cgroup.procs"})
+             (void) !chown(file, 100000, 100000);
+         enter_user_namespace();
+     },
+     EXIT_SUCCESS},
     {"ReadOnlyGroups",
      [] { (void) mount(nullptr, "/sys/fs/cgroup", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr); }},
     {"UsualFilter",
@@ -174,5 +181,20 @@ TEST(FullMachine, StartsNothingWithoutItsNamespace) {
             EXPECT_TRUE(machine.logs(std::string(setting) +
                                      ".service: Main process exited, code=exited, status=" + status));
         EXPECT_NE(access(machine.folder.path("ran").c_str(), F_OK), 0);
+    });
+}
+
+// Whoever runs a container reads what the manager writes, so that is where services write, too. They go on
+// when somebody wants to end all processes.
+TEST(ContainerLog, HasTheOutputOfServices) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.confine = hide_console;
+        machine.unit(
+            "talk.service",
+            "[Service]\nExecStart=/bin/sh -c 'seq 20000; seq -s, 800; kill -TERM $(grep -l ^@cv-output "
+            "/proc/[0-9]*/cmdline | cut -d/ -f3); echo more; echo less >&2'\n");
+        machine.boot("talk.service");
+        for (const char *line : {"sh: 1\n", "sh: 20000\n", ",799,800\n", "sh: more\n", "sh: less\n"})
+            EXPECT_TRUE(machine.logs(line));
     });
 }

@@ -131,7 +131,7 @@ static void provide_log(const Unit *unit, const ExecContext &c) {
     };
     if (getpid_cached() != 1 || (!needs_writer(c.std_output) && !needs_writer(c.std_error)))
         return;
-    const int r = start_output_writer();
+    const int r = start_output_writer(unit->manager->executor_fd);
     if (r < 0)
         log_unit_debug_errno(unit, r,
                              "Failed to start the process that writes output to the kernel's log: %m");
