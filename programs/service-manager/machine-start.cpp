@@ -83,10 +83,11 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
     TRY(mount_setup_early());
     log_parse_environment(); // the kernel command line can be read only now
     (void) log_open();
-    const bool is_container = detect_container() > 0;
+    // Some containers bear no mark.
+    const bool is_container = detect_container() > 0, is_owner = !is_container && owns_machine();
     bool loaded_policy = false;
     dual_timestamp_now(&start.security_start);
-    if (!is_container && owns_machine())
+    if (is_owner)
         TRY(start_hardware(&loaded_policy));
     dual_timestamp_now(&start.security_finish);
     (void) mac_init(); // what is mounted next gets its labels; it says itself what fails
@@ -101,7 +102,7 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
     const int r = loopback_setup();
     if (r < 0)
         log_warning_errno(r, "Failed to set up the loopback interface, ignoring: %m");
-    if (!is_container && owns_machine())
+    if (is_owner)
         lock_down_efi_variables();
     return 0;
 }
