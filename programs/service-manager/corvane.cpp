@@ -1,7 +1,6 @@
 // The service manager: process 1 of the machine, or the manager of one user's services. It drives the library
 // and acts on what its loop was ended for.
 #include "basic/cgroup/layout.h"
-#include "basic/files/link-targets.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log-settings.h"
@@ -327,7 +326,6 @@ static ManagerObjective run(Manager *m, const Options &o) {
 
 int main(int argc, char *argv[]) {
     Options options;
-    OwnedString path;
     const bool is_first = getpid() == 1;
     if (is_first)
         become_service_manager();
@@ -361,10 +359,9 @@ int main(int argc, char *argv[]) {
         start_session();
     if (!is_first && make_reaper_process(true) < 0)
         log_warning_errno(errno, "Failed to make us a subreaper, ignoring: %m");
-    const Program program = {readlink_malloc("/proc/self/exe", Out(path)) < 0 ? argv[0] : path.get(), argv,
+    // Where it is installed, links may lead to a folder for each version.
+    const Program program = {access(INSTALLED_MANAGER, X_OK) >= 0 ? INSTALLED_MANAGER : argv[0], argv,
                              options.usual_files};
-    if (char *mark = path ? endswith(path.get(), " (deleted)") : nullptr)
-        *mark = '\0'; // a new version took its place, but couldn't be executed
 
     OwnedManager m;
     if (start_manager(options, start, Out(m)) < 0)

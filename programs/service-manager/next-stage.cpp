@@ -31,8 +31,7 @@
 #include <unistd.h>
 
 static constexpr char NEXT_ROOT[] = "/run/nextroot";
-static constexpr char INSTALLED_MANAGER[] = "/usr/lib/corvane/corvane",
-                      INSTALLED_EXECUTOR[] = "/usr/lib/corvane/corvane-executor";
+static constexpr char INSTALLED_EXECUTOR[] = "/usr/lib/corvane/corvane-executor";
 static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, SAVING_PATIENCE = 5 * USEC_PER_MINUTE;
 
 // ---- When nothing goes on ----

@@ -4,8 +4,10 @@
 
 #include <sys/resource.h>
 
+constexpr char INSTALLED_MANAGER[] = "/usr/lib/corvane/corvane";
+
 struct Program {
-    const char *path;   // of this program
+    const char *path;   // of this program, or of what has taken its place
     char **arguments;   // as it was started
     rlimit usual_files; // the limit of open files before it was raised for the manager itself
 };

@@ -844,6 +844,17 @@ TEST(ServiceManager, GoesOnWhenItsStateCantBeKept) {
         });
         machine.send(SIGRTMIN + 25);
         EXPECT_TRUE(machine.logs("going on with the old one"));
+        machine.inside([] {
+            EXPECT_EQ(system("umount $(readlink -f /usr/lib/corvane/corvane) && "
+                             "cp -rL /usr/lib/corvane /srv/next && ln -sf /srv/next/* /usr/lib/corvane/"),
+                      0);
+        });
+        machine.send(SIGRTMIN + 25);
+        machine.inside([] {
+            for (int i = 0; i < 1000 && system("test /proc/1/exe -ef /srv/next/corvane") != 0; i++)
+                usleep(10000);
+            EXPECT_EQ(system("test /proc/1/exe -ef /srv/next/corvane"), 0);
+        });
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), SIGINT);
     });
