@@ -36,6 +36,7 @@ static int unit_freezer_action(Unit *u, FreezerAction action) {
         return -EALREADY;
 
     const int r = operation(u);
+    unit_add_to_dbus_queue(u);
     if (r <= 0)
         return r;
     check(u->freezer_state == FREEZER_FREEZING || u->freezer_state == FREEZER_THAWING);

@@ -4,7 +4,6 @@
 #include "basic/io/streams.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
-#include "basic/units/unit-file-index.h"
 #include "basic/units/unit-names.h"
 #include "core/bus/unit-signals.h"
 #include "core/bus/varlink-services.h"
@@ -335,13 +334,10 @@ bool unit_need_daemon_reload(Unit *u) {
         fragment_mtime_newer(u->source_path, u->source_mtime, false))
         return true;
     OwnedStrings drop_ins;
-    if (u->load_state == UNIT_LOADED || u->dropin_paths) { // masked units have read theirs, too
-        if (lookup_paths_timestamp_hash_same(&m->lookup_paths, m->unit_cache_timestamp_hash, nullptr))
-            (void) unit_find_drop_ins(u, ".d", ".conf", Out(drop_ins));
-        else // there may be new folders
-            (void) unit_file_find_dropin_paths(nullptr, m->lookup_paths.search_path, nullptr, ".d", ".conf",
-                                               u->id, u->aliases, Out(drop_ins));
-    }
+    // Masked units have read theirs, too. The manager doesn't know the folder of a unit's first one yet.
+    if (u->load_state == UNIT_LOADED || u->dropin_paths)
+        (void) unit_file_find_dropin_paths(nullptr, m->lookup_paths.search_path, nullptr, ".d", ".conf",
+                                           u->id, u->aliases, Out(drop_ins));
     if (!are_same_files(u->dropin_paths, drop_ins.get()))
         return true;
     for (const char *path : each_string(u->dropin_paths))

@@ -5,6 +5,7 @@
 #include "core/bus/unit-signals.h"
 #include "core/jobs/job-life.h"
 #include "core/unit-types/service.h"
+#include "core/units/unit-freezer.h"
 #include "core/units/unit-queues.h"
 #include "tests/core/support/test-manager.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
@@ -148,7 +149,7 @@ TEST_F(PrivateClients, HearOfUnitsFromTheFirstToTheLast) {
     bus_unit_send_pending_change_signal(a, true); // there is nothing new
     EXPECT_EQ(news(), "UnitNew(a.target) ");
 
-    unit_add_to_dbus_queue(a);
+    unit_frozen(a);
     m->n_reloading++;
     bus_unit_send_pending_change_signal(a, true);
     EXPECT_EQ(news(), "");

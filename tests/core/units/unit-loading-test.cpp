@@ -152,4 +152,11 @@ TEST_F(UnitLoading, ReadsLinksAndSettingsBesideTheFile) {
     u = make("masked.target", UNIT_STUB);
     EXPECT_EQ(unit_load(u), 0);
     EXPECT_FALSE(unit_need_daemon_reload(u));
+
+    folder.file("plain.target", "[Unit]\n");
+    u = make("plain.target", UNIT_STUB);
+    EXPECT_EQ(unit_load(u), 0);
+    EXPECT_FALSE(unit_need_daemon_reload(u));
+    folder.file("plain.target.d/first.conf", "[Unit]\n");
+    EXPECT_TRUE(unit_need_daemon_reload(u));
 }
