@@ -2,6 +2,7 @@
 #include "tests/programs/small-machine.h"
 
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <linux/audit.h>
@@ -197,4 +198,20 @@ TEST(ContainerLog, HasTheOutputOfServices) {
         for (const char *line : {"sh: 1\n", "sh: 20000\n", ",799,800\n", "sh: more\n", "sh: less\n"})
             EXPECT_TRUE(machine.logs(line));
     });
+}
+
+// The samples are all that many images have.
+TEST(SampleSystem, EndsInEachWay) {
+    for (const auto &[order, end] : {std::pair(SIGRTMIN + 3, SIGINT), {SIGRTMIN + 5, SIGHUP}})
+        in_small_machine([&](SmallMachine &machine) {
+            machine.confine = hide_console; // on which somebody would be asked for a password
+            for (const auto &file : std::filesystem::directory_iterator(SAMPLES "/sample-system"))
+                machine.unit(file.path().filename(), text_of_file(file.path()));
+            machine.boot("");
+            EXPECT_TRUE(machine.logs("default.target: Job"));
+            machine.send(SIGRTMIN + 1);
+            EXPECT_TRUE(machine.logs("rescue.target changed dead -> active"));
+            machine.send(order);
+            EXPECT_EQ(machine.end(), end);
+        });
 }

@@ -710,14 +710,7 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
             "ExecStop=/bin/sh -c 'echo bye >> /srv/seen'\n" +
                 shell("exec > /srv/seen 2>&1; id -u; ls -A /tmp; touch /usr/mine $CACHE_DIRECTORY/kept; "
                       "ls /srv/disk; echo done"));
-        machine.folder.file(units + "exit.target", "[Unit]\nDefaultDependencies=no\nAfter=shutdown.target\n"
-                                                   "Requires=shutdown.target exit.service\n");
-        machine.folder.file(
-            units + "exit.service",
-            "[Unit]\nDefaultDependencies=no\nAfter=shutdown.target\nSuccessAction=exit-force\n"
-            "[Service]\nSlice=-.slice\nType=oneshot\nExecStart=/bin/true\n");
-        for (const char *name : {"basic", "shutdown"})
-            machine.folder.file(units + name + ".target", "[Unit]\nDefaultDependencies=no\n");
+        std::filesystem::copy(SAMPLES "/sample-session", machine.folder.path(units));
         machine.unit("user.service",
                      "[Service]\nType=notify-reload\nUser=daemon\nDelegate=yes\nKillMode=mixed\n"
                      "ExecStartPre=+/bin/install -d -o daemon /run/user /run/user/1\n"
