@@ -2,6 +2,7 @@
 #include "basic/io/descriptor.h"
 #include "tests/programs/manager-calls.h"
 #include "tests/support/fair-time.h"
+#include "tests/support/served-disk.h"
 
 #include <fcntl.h>
 #include <string.h>
@@ -9,6 +10,7 @@
 #include <sys/stat.h>
 
 static constexpr uid_t HE = 1;
+static constexpr gid_t TEAM = 900;
 
 // A file system of his that never answers, a link to root's files, and one in place of the folder of a
 // socket.
@@ -75,48 +77,85 @@ TEST(PlacesOfOthers, HoldNobodyUpAndLeadNowhere) {
             EXPECT_LT(access("/srv/read", F_OK), 0);
             EXPECT_LT(access("/srv/roots/made", F_OK), 0);
         });
+        const auto count_managers = [&] {
+            machine.inside([] { (void) !system("grep -lx corvane /proc/[0-9]*/comm | wc -l > /srv/count"); });
+            return machine.text("count");
+        };
+        const std::string before = count_managers();
+        replace_manager(machine);
+        EXPECT_EQ(count_managers(), before) << "those that wait for the mute disk have ended";
         EXPECT_EQ(machine.text("roots/key"), "KEY=roots\n");
         EXPECT_TRUE(machine.logs("Failed to load environment files: /srv/his/key"));
     });
 }
 
-// As deployed applications have them: his link leads to releases of root's.
-TEST(PlacesOfOthers, OrdinaryLinksLeadOn) {
-    static constexpr struct {
-        const char *name, *settings, *command;
+// His link to root's releases, as deployed applications have it, his link to the folder of his group, and a
+// disk that a program of his serves.
+TEST(PlacesOfOthers, OrdinaryLayoutsWork) {
+    static const std::string places[] = {"releases", "team", "disk"};
+    static const struct {
+        std::string name, settings, command;
     } services[] = {
-        {"condition", "[Unit]\nConditionFileNotEmpty=/srv/his/now/key\n[Service]\n", "true"},
-        {"variables", "[Service]\nEnvironmentFile=/srv/his/now/key\n", "test $$KEY = open"},
-        {"credential", "[Service]\nLoadCredential=k:/srv/his/now\n",
-         "test -s ${CREDENTIALS_DIRECTORY}/k_key"},
-        {"input", "[Service]\nStandardInput=file:/srv/his/now/key\n", "grep open"},
-        {"bound", "[Service]\nBindPaths=/srv/his/now:/mnt\n", "test -s /mnt/key"},
-        {"open", "[Service]\nProtectSystem=strict\nReadWritePaths=/srv/his/now /srv/done\n",
-         "touch /srv/his/now/new"},
-        {"watched", "[Service]\n", "true"},
-        {"forking", "[Service]\nType=forking\nPIDFile=/srv/his/now/pid\n",
-         "(sleep 1000 & echo $$! > /srv/his/now/pid)"},
+        {"condition",
+         "[Unit]\nConditionFileNotEmpty=/srv/his/%i/key\nConditionPathExistsGlob=/srv/his/%i/k*\n[Service]\n",
+         "true"},
+        {"variables", "[Service]\nEnvironmentFile=/srv/his/%i/key\n", "test $$KEY = open"},
+        {"credential", "[Service]\nLoadCredential=k:/srv/his/%i\n", "test -s ${CREDENTIALS_DIRECTORY}/k_key"},
+        {"input", "[Service]\nStandardInput=file:/srv/his/%i/key\n", "grep open"},
+        {"bound", "[Service]\nBindPaths=/srv/his/%i:/mnt\n", "test -s /mnt/key"},
+        {"open", "[Service]\nProtectSystem=strict\nReadWritePaths=/srv/his/%i /srv/done\n",
+         "test -w /srv/his/%i/key"},
+        {"watched", "[Service]\nRemainAfterExit=yes\n", "true"},
+        {"forking", "[Service]\nType=forking\nPIDFile=/srv/his/%i/pid\n",
+         "(sleep 1000 & echo $$! > /srv/his/%i/pid)"},
     };
     in_small_machine([&](SmallMachine &machine) {
+        const auto put = [&](const char *name, uid_t owner, gid_t group, mode_t mode) {
+            const std::string path = machine.folder.path(name);
+            EXPECT_TRUE(lchown(path.c_str(), owner, group) == 0 &&
+                        (mode == 0 || chmod(path.c_str(), mode) == 0));
+        };
+        std::ofstream("/etc/group", std::ios::app) << "team:x:" << TEAM << ":daemon\n";
         machine.folder.file("releases/key", "KEY=open\n");
-        machine.folder.folder("his");
+        machine.folder.file("team/key", "KEY=open\n");
+        put("team/key", 0, TEAM, 0660);
+        put("team", 0, TEAM, 02770);
+        machine.folder.folder("his/disk");
+        for (const char *name : {"his/releases", "his/team"}) {
+            machine.folder.link(name, ".." + std::string(strchr(name, '/')));
+            put(name, HE, HE, 0);
+        }
         machine.folder.folder("done");
-        machine.folder.link("his/now", "../releases");
-        EXPECT_EQ(lchown(machine.folder.path("his/now").c_str(), HE, HE), 0);
-        machine.unit("watched.path", "[Path]\nPathExists=/srv/his/now/key\n");
-        std::string all = "watched.path";
+
+        machine.unit("watched@.path", "[Path]\nPathExists=/srv/his/%i/key\n");
+        std::string all;
         for (const auto &[name, settings, command] : services) {
-            machine.unit(std::string(name) + ".service", std::string(settings) + "ExecStart=/bin/sh -c '" +
-                                                             command + " && touch /srv/done/" + name + "'\n");
-            if (!strstr(name, "watched"))
-                all += std::string(" ") + name + ".service";
+            machine.unit(name + "@.service", settings + "ExecStart=/bin/sh -c '" + command +
+                                                 " && touch /srv/done/" + name + "-%i'\n");
+            for (const std::string &place : places)
+                all += name + "@" + place + (name == "watched" ? ".path " : ".service ");
         }
-        machine.boot(all);
-        EXPECT_TRUE(machine.logs("forking.service: Changed start -> running"));
-        for (const auto &service : services) {
-            for (int i = 0; i < 300 && !machine.folder.has("done/" + std::string(service.name)); i++)
-                usleep(10000);
-            EXPECT_TRUE(machine.folder.has("done/" + std::string(service.name))) << service.name;
-        }
+        machine.unit("all.target", "[Unit]\nWants=" + all + "\n");
+        ServedDisk disk(HE);
+        machine.boot("");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([&] {
+            if (disk)
+                disk.mount("/srv/his/disk", HE);
+            call_manager("StartUnit", "ss", "all.target", "replace");
+        });
+        for (const auto &service : services)
+            for (const std::string &place : places) {
+                // Process 1 reads no variables where a user's program could hold it up.
+                if (place == "disk" && (!disk || service.name == "variables"))
+                    continue;
+                const std::string done = "done/" + service.name + "-" + place;
+                for (int i = 0; i < 300 && !machine.folder.has(done); i++)
+                    usleep(10000);
+                EXPECT_TRUE(machine.folder.has(done)) << done;
+                if (service.name == "forking") {
+                    EXPECT_TRUE(machine.logs("forking@" + place + ".service: Changed start -> running"));
+                }
+            }
     });
 }

@@ -61,8 +61,9 @@ int file_system_is_served(dev_t device, uid_t *ret_mounter) {
 namespace {
 struct Question {
     dev_t device;
-    PidRef asker;   // nothing ends it before the answer
-    usec_t entered; // root's only
+    PidRef asker;         // nothing ends it before the answer
+    usec_t entered;       // root's only
+    usec_t begin, waited; // users' only: how long process 1 has waited since then
 };
 
 struct Look {
@@ -73,9 +74,11 @@ struct Look {
 };
 } // namespace
 static constinit Question questions[256] = {};
-// The disks of a server may have to wake up first. While one is gone, the others get less.
-static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, LESS_PATIENCE = USEC_PER_SEC, GOOD_FOR = USEC_PER_SEC;
-static thread_local dev_t left_alone; // by the last look
+// The disks of a server may have to wake up first. While one is gone, the others get less, and those of users
+// get that in all for a while. What healthy ones take doesn't count.
+static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, LESS_PATIENCE = USEC_PER_SEC,
+                        USUAL = 50 * USEC_PER_MSEC, A_WHILE = 10 * USEC_PER_SEC, GOOD_FOR = USEC_PER_SEC;
+static dev_t left_alone; // by the last look
 
 // It may stay for ever, and must keep nothing open as long.
 static int look_for_caller(void *data) {
@@ -86,17 +89,26 @@ static int look_for_caller(void *data) {
     return 0;
 }
 
-static bool has_ended(const Question &question) {
-    return question.asker.fd < 0 || fd_wait_for_event(question.asker.fd, POLLIN, 0) != 0;
+static bool is_pending(const Question &question) {
+    return question.asker.fd >= 0 && fd_wait_for_event(question.asker.fd, POLLIN, 0) == 0;
 }
 
-static int ask(dev_t device, Look look, usec_t patience) {
+// Null while it is pending. A new one takes the place of the one that was needed least.
+static Question *question_about(dev_t device) {
     Question *question = std::ranges::find(questions, device, &Question::device);
-    if (question == std::end(questions)) // in the place of the one that was needed least
-        question = std::ranges::min_element(
-            questions, {}, [](const Question &q) { return has_ended(q) ? q.entered : USEC_INFINITY; });
-    if (!has_ended(*question))
-        return -EHOSTDOWN;
+    if (question == std::end(questions)) {
+        question = std::ranges::min_element(questions, {}, [](const Question &q) {
+            return is_pending(q) ? USEC_INFINITY : std::max(q.entered, q.begin);
+        });
+        if (!is_pending(*question)) {
+            pidref_done(&question->asker);
+            *question = {.device = device};
+        }
+    }
+    return is_pending(*question) ? nullptr : question;
+}
+
+static int ask(Question *question, Look look, usec_t patience) {
     void *const shared =
         mmap(nullptr, sizeof *look.result, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED)
@@ -104,33 +116,34 @@ static int ask(dev_t device, Look look, usec_t patience) {
     const OnExit release([=] { munmap(shared, sizeof *look.result); });
     look.result = static_cast<int *>(shared);
     *look.result = -EHOSTDOWN;
-    pidref_done(&question->asker);
-    question->device = device;
-    question->entered = 0;
+    pidref_done(&question->asker); // it has ended late
     const pid_t asker = TRY(clone_with_nested_stack(look_for_caller, CLONE_FILES | SIGCHLD, &look));
     TRY(pidref_set_pid(&question->asker, asker));
-    (void) fd_wait_for_event(question->asker.fd, POLLIN, patience);
+    if (fd_wait_for_event(question->asker.fd, POLLIN, patience) > 0) {
+        (void) wait_for_terminate(asker, nullptr);
+        pidref_done(&question->asker);
+    }
     return *look.result;
 }
 
 int enter_in_time(dev_t device, int fd) {
-    const auto last = [=] { return std::ranges::find(questions, device, &Question::device); };
-    if (last() != std::end(questions) && now(CLOCK_MONOTONIC) < last()->entered + GOOD_FOR)
+    const Question *last = std::ranges::find(questions, device, &Question::device);
+    if (last != std::end(questions) && now(CLOCK_MONOTONIC) < last->entered + GOOD_FOR)
         return 0;
     uid_t mounter;
     if (TRY(file_system_is_served(device, &mounter)) == 0)
         return 0;
-    const auto has_room = [](const void *place) {
-        struct statfs status;
-        return statfs(static_cast<const char *>(place), &status) < 0 ? -errno : 0;
-    };
-    if (mounter == 0 && (last() == std::end(questions) || has_ended(*last()))) {
+    const auto is_gone = [](const Question &q) { return q.begin == 0 && is_pending(q); };
+    const usec_t patience = std::ranges::any_of(questions, is_gone) ? LESS_PATIENCE : PATIENCE;
+    if (Question *question = mounter == 0 ? question_about(device) : nullptr) {
         OwnedString path;
         TRY(fd_get_path(fd, Out(path)));
-        const usec_t patience = std::ranges::all_of(questions, has_ended) ? PATIENCE : LESS_PATIENCE;
-        if (ask(device, {has_room, path.get(), -EBADF}, patience) != -EHOSTDOWN) {
-            if (last() != std::end(questions))
-                last()->entered = now(CLOCK_MONOTONIC);
+        const auto has_room = [](const void *place) {
+            struct statfs status;
+            return statfs(static_cast<const char *>(place), &status) < 0 ? -errno : 0;
+        };
+        if (ask(question, {has_room, path.get(), -EBADF}, patience) != -EHOSTDOWN) {
+            question->entered = now(CLOCK_MONOTONIC);
             return 0;
         }
         log_warning("The file system at %s doesn't answer, going on as if it weren't there.", path.get());
@@ -142,5 +155,27 @@ int enter_in_time(dev_t device, int fd) {
 int ask_in_time(int (*look)(const void *what), const void *what, int fd) {
     left_alone = 0;
     const int r = look(what);
-    return r > 0 || !left_alone ? r : ask(left_alone, {look, what, fd}, LESS_PATIENCE);
+    if (r > 0 || !left_alone)
+        return r;
+    const usec_t begin = now(CLOCK_MONOTONIC);
+    Question *const question = question_about(left_alone);
+    if (question && begin > question->begin + A_WHILE) {
+        question->begin = begin;
+        question->waited = 0;
+    }
+    if (!question || question->waited >= LESS_PATIENCE)
+        return -EHOSTDOWN;
+    const int answer = ask(question, {look, what, fd}, LESS_PATIENCE - question->waited);
+    const usec_t took = now(CLOCK_MONOTONIC) - begin;
+    question->waited += took > USUAL ? took : 0;
+    if (question->waited >= LESS_PATIENCE)
+        log_warning("A user's file system, %u:%u, answers too slowly, leaving it alone for a while.",
+                    major(question->device), minor(question->device));
+    return answer;
+}
+
+void stop_asking() {
+    for (const Question &question : questions)
+        if (is_pending(question))
+            (void) pidref_kill(&question.asker, SIGKILL);
 }

@@ -13,10 +13,12 @@ int file_system_is_served(dev_t device, uid_t *ret_mounter);
 // and for all of others, who could answer one question and not the next.
 int enter_in_time(dev_t device, int fd);
 int ask_in_time(int (*look)(const void *what), const void *what, int fd);
+void stop_asking(void); // before another program takes the caller's place
 CV_API_END
 
-// What the function returns. Where process 1 may not go, a process of its own looks for a second at most:
-// -EHOSTDOWN. It has no descriptor but the given one.
+// What the function returns. Where process 1 may not go, a process of its own looks, with no descriptor but
+// the given one. -EHOSTDOWN when that takes longer than a second, or so many looks have, and for a while from
+// then on.
 template <typename Look> int look_in_time(const Look &look, int fd = -EBADF) {
     return ask_in_time([](const void *own) { return (*static_cast<const Look *>(own))(); }, &look, fd);
 }

@@ -2,6 +2,7 @@
 
 #include "basic/files/link-targets.h"
 #include "basic/files/proc-descriptor.h"
+#include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
 #include "basic/process/errands.h"
 #include "basic/process/signal-names.h"
@@ -354,6 +355,7 @@ Manager *manager_free(Manager *m) {
     fw_ctx_free(m->fw_ctx);
     lsm_bpf_destroy(m->restrict_fs);
     safe_close(m->executor_fd);
+    stop_asking();
     end_errands();
     free(m);
     return nullptr;

@@ -10,12 +10,12 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/served-disk.h"
 
 #include <array>
 #include <atomic>
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <linux/fuse.h>
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/syscall.h>
@@ -306,60 +306,45 @@ TEST_F(SafeLookup, TheKernelMountsWhatLiesOnTheWay) {
     });
 }
 
-// Says whose folder it is, and then nothing more.
-static void serve_owner(int device, uid_t owner) {
-    alignas(fuse_in_header) static char question[1 << 17];
-    const auto *const header = reinterpret_cast<const fuse_in_header *>(question);
-    const auto answer = [&]<typename Body>(const Body &body) {
-        struct {
-            fuse_out_header header;
-            Body body;
-        } const whole = {{sizeof whole, 0, header->unique}, body};
-        EXPECT_GT(write(device, &whole, sizeof whole), 0);
-    };
-    while (read(device, question, sizeof question) > 0 && header->opcode != FUSE_GETATTR)
-        if (header->opcode == FUSE_INIT)
-            answer(fuse_init_out{.major = FUSE_KERNEL_VERSION, .minor = FUSE_KERNEL_MINOR_VERSION});
-    answer(fuse_attr_out{.attr_valid = 1000,
-                         .attr = {.ino = 1, .mode = S_IFDIR | 0755, .nlink = 2, .uid = owner}});
-}
-
-// File systems that never answer hold the service manager up only once. It looks at
-// those of others through somebody else's eyes. All other programs wait.
+// The service manager waits for sleeping disks, but hardly for those of users, which it sees through somebody
+// else's eyes. Whatever their servers say, links there are theirs.
 TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
-    const OwnedFd his_device(open("/dev/fuse", O_RDWR | O_CLOEXEC)),
-        roots_device(open("/dev/fuse", O_RDWR | O_CLOEXEC));
-    if (!his_device || !roots_device)
-        GTEST_SKIP() << "no /dev/fuse: " << strerror(errno);
     run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWPID, .empty = {"/mnt"}}, [&] {
-        const auto mount_mute = [](const char *place, int device, int user) {
+        folder.file("secret", "");
+        ASSERT_EQ(chmod(folder.path("secret").c_str(), 0600), 0);
+        ServedDisk his(0, folder.path("secret")), slow(0), roots(0);
+        if (!his)
+            GTEST_SKIP() << "no /dev/fuse";
+        for (const auto &[disk, place, user] :
+             {std::tuple{&his, "/mnt/his", 1000}, {&slow, "/mnt/slow", 1000}, {&roots, "/mnt/roots", 0}}) {
             mkdir(place, 0755);
-            const std::string options =
-                "fd=" + std::to_string(device) +
-                ",rootmode=40000,group_id=0,allow_other,user_id=" + std::to_string(user);
-            ASSERT_EQ(mount("mute", place, "fuse", 0, options.c_str()), 0) << strerror(errno);
-        };
-        mount_mute("/mnt/his", his_device.get(), 1000);
-        mount_mute("/mnt/roots", roots_device.get(), 0);
-        alarm(10);
-        std::thread server([&] { serve_owner(his_device.get(), 1000); });
-        struct stat status;
-        EXPECT_TRUE(stat("/mnt/his", &status) == 0 && status.st_uid == 1000);
-        server.join();
-        EXPECT_TRUE(symlink("his", "/mnt/link") == 0 && lchown("/mnt/link", 1000, 1000) == 0);
+            disk->mount(place, static_cast<uid_t>(user));
+        }
+        OwnedFd fd;
+        EXPECT_EQ(chase("/mnt/his/link", nullptr, CHASE_TO_READ, nullptr, Out(fd)), -ENOLINK);
+        EXPECT_GE(chase("/mnt/roots/key", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0);
+
         become_service_manager();
         const auto look = [](const char *path) {
             return look_in_time([=] {
-                OwnedFd fd;
-                return chase(path, nullptr, CHASE_TO_LOOK, nullptr, Out(fd));
+                OwnedFd found;
+                return chase(path, nullptr, CHASE_TO_LOOK, nullptr, Out(found));
             });
         };
-        EXPECT_GE(look("/mnt/his"), 0) << "nobody has to be asked for the disk itself";
-        for (const char *path : {"/mnt/link/file", "/mnt/roots/file"}) {
-            EXPECT_EQ(look(path), -EHOSTDOWN) << path;
-            const double second_look = seconds_of([&] { EXPECT_EQ(look(path), -EHOSTDOWN); });
-            EXPECT_LT(second_look, 0.1) << path << " was asked again";
-        }
+        EXPECT_GE(look("/mnt/his/key"), 0);
+        EXPECT_EQ(look("/mnt/his/missing"), -ENOENT);
+        slow.delay = 300;
+        const auto look_often = [&](const char *place) {
+            for (int i = 0; i < 20; i++)
+                (void) look((place + std::to_string(i)).c_str());
+        };
+        EXPECT_LT(seconds_of([&] { look_often("/mnt/slow/"); }), 2) << "a second in all";
+        EXPECT_EQ(look("/mnt/slow/key"), -EHOSTDOWN);
+        EXPECT_GE(look("/mnt/his/key"), 0) << "that is another one";
+        his.delay = 60000;
+        EXPECT_LT(seconds_of([&] { look_often("/mnt/his/"); }), 2);
+        roots.delay = 1100;
+        EXPECT_GE(look("/mnt/roots/key"), 0) << "it had to wake up";
     });
 }
 
