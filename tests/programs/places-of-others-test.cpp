@@ -99,7 +99,8 @@ TEST(PlacesOfOthers, OrdinaryLayoutsWork) {
         {"condition",
          "[Unit]\nConditionFileNotEmpty=/srv/his/%i/key\nConditionPathExistsGlob=/srv/his/%i/k*\n[Service]\n",
          "true"},
-        {"variables", "[Service]\nEnvironmentFile=/srv/his/%i/key\n", "test $$KEY = open"},
+        {"variables", "[Service]\nEnvironmentFile=/srv/off\nEnvironmentFile=/srv/his/%i/key\n",
+         "test $$KEY = open"},
         {"credential", "[Service]\nLoadCredential=k:/srv/his/%i\n", "test -s ${CREDENTIALS_DIRECTORY}/k_key"},
         {"input", "[Service]\nStandardInput=file:/srv/his/%i/key\n", "grep open"},
         {"bound", "[Service]\nBindPaths=/srv/his/%i:/mnt\n", "test -s /mnt/key"},
@@ -125,6 +126,7 @@ TEST(PlacesOfOthers, OrdinaryLayoutsWork) {
             machine.folder.link(name, ".." + std::string(strchr(name, '/')));
             put(name, HE, HE, 0);
         }
+        machine.folder.link("off", "/dev/null");
         machine.folder.folder("done");
 
         machine.unit("watched@.path", "[Path]\nPathExists=/srv/his/%i/key\n");

@@ -52,10 +52,13 @@ static constexpr off_t ENVIRONMENT_SIZE_MAX = 6 * 1024 * 1024;
 static int merge_file(const Unit *unit, const char *path, OwnedStrings &environment) {
     OwnedStrings assignments;
     OwnedStream file;
-    OwnedString place; // a link there takes a file back, too
-    if (chase(path, nullptr, CHASE_TO_LOOK, Out(place), nullptr) >= 0 && path_equal(place.get(), "/dev/null"))
+    OwnedString target;
+    OwnedFd place;
+    TRY(chase(path, nullptr, CHASE_TO_READ, Out(target), Out(place)));
+    if (path_equal(target.get(), "/dev/null")) // a link there switches a file off, too
         return 0;
-    TRY(fopen_regular(path, nullptr, CHASE_TO_READ, nullptr, Out(file)));
+    OwnedFd fd(TRY(reopen_regular(place.get())));
+    TRY(take_fdopen_unlocked(InOut(fd), "re", Out(file)));
     struct stat status;
     if (fstat(fileno(file.get()), &status) < 0)
         return -errno;

@@ -4,6 +4,7 @@
 #include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
 #include "basic/process/process-identity.h"
+#include "basic/text/path-patterns.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/counted-calls.h"
 #include "tests/support/fair-time.h"
@@ -268,6 +269,8 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         EXPECT_EQ(found(path, CHASE_TO_READ), reading) << path;
         EXPECT_EQ(found(path, CHASE_TO_WRITE), writing) << path;
     }
+
+    EXPECT_EQ(glob_first(folder.path("his/shut/f*").c_str(), nullptr), 1) << "root's tools go everywhere";
 
     // As in images that he unpacked.
     folder.folder("his/roots");
