@@ -21,6 +21,8 @@
 #include <algorithm>
 #include <limits.h>
 #include <linux/magic.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <pwd.h>
 #include <stdio.h>
 #include <sys/xattr.h>
@@ -196,19 +198,32 @@ static bool is_kept(const Place &place) {
 
 bool Walk::is_leaders(const Place &place) const { return place.status.st_uid == guest && is_kept(place); }
 
-// Takes the bits for others. Sockets, too, do more for root than for him, and where all may make files he may
-// not replace those of others.
+// By the bits of the group, or by the lines of the access list, which those bits limit.
+static bool is_let_in(uid_t user, const Place &place, mode_t how) {
+    struct {
+        posix_acl_xattr_header header;
+        posix_acl_xattr_entry lines[128];
+    } list = {{}, {{ACL_GROUP_OBJ, S_IRWXO, 0}}};
+    if ((place.status.st_mode >> 3 & how) != how ||
+        (getxattr(ProcFdPath(place.fd.get()), "system.posix_acl_access", &list, sizeof list) < 0 &&
+         errno == ERANGE))
+        return false;
+    const auto is_in = [&](gid_t group) { return is_group_member_in_files(user, group); };
+    return std::ranges::any_of(list.lines, [&](const posix_acl_xattr_entry &line) {
+        return (line.e_perm & how) == how && ((line.e_tag == ACL_USER && line.e_id == user) ||
+                                              (line.e_tag == ACL_GROUP && is_in(line.e_id)) ||
+                                              (line.e_tag == ACL_GROUP_OBJ && is_in(place.status.st_gid)));
+    });
+}
+
+// Takes the bits for others first. Sockets, too, do more for root than for him, and where all may make files
+// he may not replace those of others.
 int Walk::check_leader_may(mode_t how, const Place &place) const {
     const mode_t mode = place.status.st_mode;
     if (!is_led() || !(flags & CHASE_TO_USE) || is_leaders(place))
         return 0;
-    const auto group_may = [&] {
-        return (mode >> 3 & how) == how &&
-               getxattr(ProcFdPath(place.fd.get()), "system.posix_acl_access", nullptr, 0) < 0 &&
-               is_group_member_in_files(guest, place.status.st_gid);
-    };
     if (!S_ISSOCK(mode) && !(how & S_IWOTH && mode & S_ISVTX) && (how == S_IXOTH || is_kept(place)) &&
-        ((mode & how) == how || group_may()))
+        ((mode & how) == how || is_let_in(guest, place, how)))
         return 0;
     const OwnedString link = path_or_unknown(leader.fd.get()), target = path_or_unknown(place.fd.get());
     const struct passwd *owner = user_in_files(leader.status.st_uid);

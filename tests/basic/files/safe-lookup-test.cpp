@@ -17,10 +17,13 @@
 #include <atomic>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <thread>
 #include <unistd.h>
 
@@ -234,11 +237,27 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     put("his", HE, HE, 0755);
     put("his/new", HE, HE, 0700);
     put("his/new/secret", 0, 0, 0600);
+    // The folder of a team, in which all files have a list of who may use them.
+    folder.file("listed/file", "");
+    put("listed", 0, 0, 0710);
+    const struct {
+        uint32_t version;
+        posix_acl_xattr_entry lines[5];
+    } list = {POSIX_ACL_XATTR_VERSION,
+              {{ACL_USER_OBJ, 7, 0},
+               {ACL_USER, 7, HE},
+               {ACL_GROUP_OBJ, 0, 0},
+               {ACL_MASK, 5, 0},
+               {ACL_OTHER, 0, 0}}};
+    for (const char *name : {"listed", "listed/file"})
+        EXPECT_EQ(setxattr(folder.path(name).c_str(), "system.posix_acl_access", &list, sizeof list, 0), 0)
+            << strerror(errno);
     folder.folder("all");
     put("all", 0, 0, 01777);
     folder.link("his/by-root", "../open");
     plant("his/now", "new");
     plant("his/out", folder.path("open"));
+    plant("his/team", "../listed");
     plant("his/shut", "../closed");
     plant("closed/his/up", "../file");
     plant("his/missing", "../open/missing");
@@ -262,7 +281,7 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         {"his/out/file", yes, no},     {"his/out/secret", no, no},       {"his/out/groups", yes, yes},
         {"all/others/file", yes, no},  {"all/others/groups", no, no},    {"his/shut/file", no, no},
         {"closed/his/up", no, no},     {"his/kernels", no, no},          {"his/root", no, no},
-        {"open/given/file", yes, yes},
+        {"open/given/file", yes, yes}, {"his/team/file", yes, no},
     };
     for (const auto &[path, reading, writing] : cases) {
         EXPECT_GE(found(path, CHASE_TO_LOOK), 0) << path;
