@@ -198,6 +198,15 @@ static bool is_kept(const Place &place) {
 
 bool Walk::is_leaders(const Place &place) const { return place.status.st_uid == guest && is_kept(place); }
 
+static int refuse_others(const Place &link, const char *target, const char *wish, int error) {
+    const uid_t uid = link.status.st_uid;
+    const struct passwd *owner = user_in_files(uid);
+    log_warning("Not following %s to %s: user %u (%s) made that link, who may not %s it himself.",
+                or_none(path_or_unknown(link.fd.get()).get()), or_none(target), uid,
+                owner ? owner->pw_name : "unknown", wish);
+    return error;
+}
+
 // By the bits of the group, or by the lines of the access list, which those bits limit.
 static bool is_let_in(uid_t user, const Place &place, mode_t how) {
     struct {
@@ -225,12 +234,8 @@ int Walk::check_leader_may(mode_t how, const Place &place) const {
     if (!S_ISSOCK(mode) && !(how & S_IWOTH && mode & S_ISVTX) && (how == S_IXOTH || is_kept(place)) &&
         ((mode & how) == how || is_let_in(guest, place, how)))
         return 0;
-    const OwnedString link = path_or_unknown(leader.fd.get()), target = path_or_unknown(place.fd.get());
-    const struct passwd *owner = user_in_files(leader.status.st_uid);
-    log_warning("Not following %s to %s: user %u (%s) made that link, who may not %s it himself.",
-                or_none(link.get()), or_none(target.get()), leader.status.st_uid,
-                owner ? owner->pw_name : "unknown", how & S_IWOTH ? "change" : "use");
-    return -ENOLINK;
+    return refuse_others(leader, path_or_unknown(place.fd.get()).get(), how & S_IWOTH ? "change" : "use",
+                         -ENOLINK);
 }
 
 // What was found, or the folder for what is to be made or removed.
@@ -374,7 +379,8 @@ int Walk::is_our_link(Place &link) const {
 
 int Walk::follow(Place &link) {
     const bool is_others = flags & CHASE_FOR_UNITS && !TRY(is_our_link(link));
-    if (flags & CHASE_REFUSE_SYMLINKS && (is_others || !(flags & CHASE_FOR_UNITS)))
+    const bool is_refused = flags & CHASE_REFUSE_SYMLINKS;
+    if (is_refused && !(flags & CHASE_FOR_UNITS))
         return refuse_link(link.fd.get(), flags);
     if (links_left-- == 0)
         return -ELOOP;
@@ -383,6 +389,8 @@ int Walk::follow(Place &link) {
     TRY(readlinkat_malloc(link.fd.get(), "", Out(target)));
     if (is_empty(target.get()))
         return -EINVAL;
+    if (is_refused && is_others)
+        return refuse_others(link, target.get(), "change all in", -EREMCHG);
 
     if (path_is_absolute(target.get())) {
         Place root;
