@@ -148,8 +148,7 @@ TEST(PlacesOfOthers, OrdinaryLayoutsWork) {
         });
         for (const auto &service : services)
             for (const std::string &place : places) {
-                // Process 1 reads no variables where a user's program could hold it up.
-                if (place == "disk" && (!disk || service.name == "variables"))
+                if (place == "disk" && !disk)
                     continue;
                 const std::string done = "done/" + service.name + "-" + place;
                 for (int i = 0; i < 300 && !machine.folder.has(done); i++)

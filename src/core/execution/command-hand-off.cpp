@@ -1,8 +1,10 @@
 #include "core/execution/command-hand-off.h"
 
 #include "basic/files/environment-files.h"
+#include "basic/files/memory-files.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/regular-files.h"
+#include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log-context.h"
@@ -21,6 +23,7 @@
 #include "fundamental/check.h"
 #include "fundamental/result.h"
 #include "shared/collections/descriptor-set.h"
+#include "shared/files/copying.h"
 #include "shared/labels/selinux-labels.h"
 #include "shared/machine/control-group-making.h"
 #include "shared/state/state-lines.h"
@@ -49,15 +52,27 @@ static void report_invalid(const char *assignment, void *userdata) {
 // The kernel gives no command more arguments and variables than these.
 static constexpr off_t ENVIRONMENT_SIZE_MAX = 6 * 1024 * 1024;
 
+// Of a file on a user's disk, where process 1 may not go.
+static int open_copy(const char *path) {
+    OwnedFd copy(TRY(memfd_new("cv-variables")));
+    TRY(look_in_time(
+        [&] {
+            TRY(chase(path, nullptr, CHASE_TO_LOOK, nullptr, nullptr));
+            const OwnedFd file(TRY(open_regular(path, nullptr, CHASE_TO_READ, nullptr)));
+            return copy_bytes(file.get(), copy.get(), ENVIRONMENT_SIZE_MAX + 1, {});
+        },
+        copy.get()));
+    return lseek(copy.get(), 0, SEEK_SET) < 0 ? -errno : copy.release();
+}
+
 static int merge_file(const Unit *unit, const char *path, OwnedStrings &environment) {
     OwnedStrings assignments;
     OwnedStream file;
     OwnedString target;
-    OwnedFd place;
-    TRY(chase(path, nullptr, CHASE_TO_READ, Out(target), Out(place)));
-    if (path_equal(target.get(), "/dev/null")) // a link there switches a file off, too
+    const int r = chase(path, nullptr, CHASE_TO_LOOK, Out(target), nullptr);
+    if (r >= 0 && path_equal(target.get(), "/dev/null")) // a link there switches a file off, too
         return 0;
-    OwnedFd fd(TRY(reopen_regular(place.get())));
+    OwnedFd fd(TRY(r == -EHOSTDOWN ? open_copy(path) : open_regular(path, nullptr, CHASE_TO_READ, nullptr)));
     TRY(take_fdopen_unlocked(InOut(fd), "re", Out(file)));
     struct stat status;
     if (fstat(fileno(file.get()), &status) < 0)
