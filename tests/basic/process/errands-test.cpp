@@ -1,12 +1,15 @@
 #include "basic/process/errands.h"
 
 #include "basic/io/descriptor.h"
+#include "basic/io/transfer-loops.h"
+#include "basic/time/time-values.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/lingering-connection.h"
 #include "tests/support/silent-file.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
@@ -77,6 +80,28 @@ TEST(Errands, GoOnWhileNoNewDescriptorsCanBeHad) {
         alarm(2);
         EXPECT_EQ(read(ends[0], &byte, 1), 0);
         ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+        end_errands();
+    });
+}
+
+// The helper is there before, and waits until there is one for the work.
+TEST(Errands, AreDoneThoughNoNewProcessCanBeHad) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "needs root to become somebody who may start none";
+    run_in_child([&] {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        const rlimit none = {0, 0};
+        begin_errands();
+        EXPECT_EQ(setrlimit(RLIMIT_NPROC, &none), 0);
+        EXPECT_EQ(setresuid(65534, 65534, 0), 0);
+        const pid_t other = fork();
+        if (other == 0)
+            _exit(0);
+        EXPECT_LT(other, 0);
+        asynchronous_close(ends[1]);
+        EXPECT_EQ(fd_wait_for_event(ends[0], POLLHUP, 2 * USEC_PER_SEC), POLLHUP);
+        EXPECT_EQ(setresuid(0, 0, 0), 0);
         end_errands();
     });
 }
