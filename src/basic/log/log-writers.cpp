@@ -128,14 +128,14 @@ int write_to_kmsg(const LogMessage &message) {
     return 1;
 }
 
-// Process 1's own opening of a terminal doesn't block. A slow one, such as a serial line, gets every line all
-// the same. One that somebody has stopped loses them, and is waited for only once.
+// The service manager's own opening of a terminal doesn't block. A slow one, such as a serial line, gets
+// every line all the same. One that somebody has stopped loses them, and is waited for only once.
 static int write_to_terminal(Record<11> record) {
     constexpr usec_t PATIENCE = 500 * USEC_PER_MSEC, STEP = 10 * USEC_PER_MSEC;
     static thread_local bool is_stopped;
     for (usec_t until = now(CLOCK_MONOTONIC) + PATIENCE;;) {
         const ssize_t n = writev(log_state.console, record.parts, static_cast<int>(record.count));
-        if (n < 0 && errno != EAGAIN)
+        if (n < 0 && (errno != EAGAIN || !is_service_manager()))
             return -errno;
         const usec_t present = now(CLOCK_MONOTONIC);
         if (n > 0) {

@@ -439,6 +439,28 @@ TEST_F(Log, ProcessOneOpensTheConsoleAgainAfterAHangUp) {
     });
 }
 
+TEST_F(Log, ASlowConsoleGetsAllThatTheServiceManagerSays) {
+    run_isolated({.namespaces = CLONE_NEWPID}, [] {
+        constexpr int N_LINES = 2000;
+        PseudoTerminal terminal;
+        ASSERT_EQ(dup2(terminal.terminal(), STDERR_FILENO), STDERR_FILENO);
+        become_service_manager();
+        ASSERT_EQ(log_open(), 0);
+        std::string seen;
+        std::thread reader([&] {
+            for (int i = 0; i < 100 && !seen.ends_with("the end\r\n"); i++) {
+                usleep(100000);
+                seen += terminal.output();
+            }
+        });
+        for (int i = 0; i < N_LINES; i++)
+            log_error("%0100i", i);
+        log_error("the end");
+        reader.join();
+        EXPECT_EQ(std::ranges::count(seen, '\n'), N_LINES + 1);
+    });
+}
+
 TEST_F(LogDeathTest, FailedChecks) {
     EXPECT_DEATH(check(errno == -1),
                  "^Assertion 'errno == -1' failed at tests/basic/log/log-test.cpp:[0-9]+, function "
