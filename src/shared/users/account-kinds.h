@@ -1,6 +1,7 @@
 #pragma once
 // What differs between users and groups where both are looked up in the same way.
 #include "basic/text/string-vector.h"
+#include "fundamental/result.h"
 #include "shared/json/json-build.h"
 #include "shared/users/account-from-libc.h"
 #include "shared/users/account-group.h"
