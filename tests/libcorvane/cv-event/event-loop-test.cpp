@@ -258,6 +258,22 @@ TEST_F(EventLoop, RestingSourcesComeBack) {
     EXPECT_EQ(turns(4), "iiii");
 }
 
+TEST_F(EventLoop, WhoTakesLongerThanHisTurnLeavesTimeToOthers) {
+    Traced io{"i"}, idle{"d"};
+    const cv_event_io_handler work = [](cv_event_source *s, int, uint32_t, void *userdata) {
+        usleep(20000);
+        return note(s, userdata);
+    };
+    OwnedEventSource s, d;
+    ASSERT_EQ(cv_event_add_io(loop.get(), Out(s), readable.get(), EPOLLIN, work, &io), 0);
+    ASSERT_EQ(cv_event_source_set_priority(s.get(), -1), 0);
+    ASSERT_EQ(cv_event_source_set_time_share(s.get(), 10 * USEC_PER_MSEC, 3 * USEC_PER_MSEC), 0);
+    ASSERT_EQ(cv_event_add_defer(loop.get(), Out(d), note, &idle), 0);
+    ASSERT_EQ(cv_event_source_set_enabled(d.get(), CV_EVENT_ON), 0);
+    const std::string ran = turns(30);
+    EXPECT_GE(std::ranges::count(ran, 'd'), 10) << ran;
+}
+
 // Some other loop sleeps on the descriptor, so the clocks must be set even when what was ready has vanished
 // meanwhile.
 TEST_F(EventLoop, WakesTheLoopAroundIt) {
