@@ -399,18 +399,17 @@ struct PhaseKill {
         OwnedSet signalled = unit_pid_set(main_pid, control_pid);
         if (!signalled)
             return -ENOMEM;
-        if (lets_sessions_close)
-            return cg_kill_recursive(unit->cgroup_path, 0, CGROUP_IGNORE_SELF, signalled.get(), other_process,
-                                     const_cast<PhaseKill *>(this)) > 0 &&
-                   group_tells_its_end(unit);
-        const int r = cg_kill_recursive(unit->cgroup_path, signal, CGROUP_SIGCONT | CGROUP_IGNORE_SELF,
-                                        signalled.get(), announce, unit);
+        const int r = lets_sessions_close
+                          ? cg_kill_recursive(unit->cgroup_path, 0, CGROUP_IGNORE_SELF, signalled.get(),
+                                              other_process, const_cast<PhaseKill *>(this))
+                          : cg_kill_recursive(unit->cgroup_path, signal, CGROUP_SIGCONT | CGROUP_IGNORE_SELF,
+                                              signalled.get(), announce, unit);
         if (r < 0 && !IN_SET(r, -EAGAIN, -ESRCH, -ENOENT))
             (void) log_unit_warning_errno(unit, r, "Failed to kill control group %s, ignoring: %m",
                                           is_empty(unit->cgroup_path) ? "/" : unit->cgroup_path);
         if (r <= 0)
             return 0;
-        if (and_sighup) {
+        if (and_sighup && !lets_sessions_close) {
             signalled = unit_pid_set(main_pid, control_pid);
             if (!signalled)
                 return -ENOMEM;
