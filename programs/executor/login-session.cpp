@@ -39,9 +39,8 @@ static int start_session(const StartedCommand &c, pam_handle_t *session, strv *v
 // those whom it may not signal.
 [[noreturn]] static void end_session_after(pid_t command, pam_handle_t *session) {
     const OwnedFd end(static_cast<int>(syscall(SYS_pidfd_open, command, 0)));
-    while (getppid() == command)
-        if (fd_wait_for_event(end.get(), POLLIN, USEC_INFINITY) < 0)
-            sleep(1); // an older kernel
+    while (getppid() == command) // older kernels have no such descriptor
+        (void) fd_wait_for_event(end.get(), POLLIN, end ? USEC_INFINITY : USEC_PER_SEC);
     int r = pam_close_session(session, PAM_SILENT);
     if (r == PAM_SUCCESS)
         r = pam_setcred(session, PAM_DELETE_CRED | PAM_SILENT);
