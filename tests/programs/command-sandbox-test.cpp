@@ -610,9 +610,13 @@ TEST(CommandSandbox, LoginSessions) {
                                   "ExecStart=/bin/sh -c 'sleep 60 & sleep 0.2'\n");
         machine.unit("c.service", "[Service]\nPAMName=small-machine\nUser=bin\n"
                                   "ExecStartPre=/bin/true\nExecStart=/bin/sleep 60\n");
-        machine.boot("a.service b.service c.service");
+        // Nor does one that has to be killed leave its session open.
+        machine.unit("d.service", "[Service]\nPAMName=small-machine\nUser=games\nKillMode=mixed\n"
+                                  "RuntimeMaxSec=100ms\nKillSignal=SIGURG\nTimeoutStopSec=2\n"
+                                  "ExecStart=/bin/sleep 60\n");
+        machine.boot("a.service b.service c.service d.service");
         EXPECT_TRUE(machine.writes("seen", "yes unit\n"));
-        for (const char *user : {"daemon", "nobody", "bin"})
+        for (const char *user : {"daemon", "nobody", "bin", "games"})
             EXPECT_TRUE(machine.writes("sessions", std::string("close_session ") + user + "\n"));
         for (const char *name : {"a", "b"})
             EXPECT_TRUE(machine.logs(std::string(name) + ".service: Deactivated successfully."));

@@ -434,7 +434,8 @@ int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidR
     const bool and_sighup = c->send_sighup && signal != SIGHUP &&
                             IN_SET(phase, KILL_PHASE_TERMINATE, KILL_PHASE_TERMINATE_AND_LOG);
     const ExecContext *const x = unit_get_exec_context(u);
-    const bool lets_sessions_close = x && x->pam_name && phase != KILL_PHASE_FINAL;
+    const bool has_command = pidref_is_set(main_pid) || pidref_is_set(control_pid); // which ends only now
+    const bool lets_sessions_close = x && x->pam_name && (phase != KILL_PHASE_FINAL || has_command);
     PhaseKill kill = {u, signal, and_sighup, announce ? log_kill : nullptr, lets_sessions_close};
 
     // Nobody tells of the end of a process that isn't a child of the manager.
