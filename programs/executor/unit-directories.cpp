@@ -181,7 +181,8 @@ static int hand_over(const StartedCommand &c, int type, int place) {
     const uid_t uid = was_dynamic ? 0 : c.uid;
     const gid_t gid = was_dynamic && !gid_is_valid(c.gid) ? 0 : c.gid;
     TRY(fd_chown_recursive(place, uid, gid, private_part(c, type) ? 01777 : 07777));
-    return fchmod_and_chown(place, mode, uid, gid);
+    const mode_t unfinished = uid_is_valid(uid) ? 0 : status.st_mode & S_ISUID; // by an earlier user's start
+    return fchmod_and_chown(place, mode | unfinished, uid, gid);
 }
 
 static int make_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item) {

@@ -2,6 +2,7 @@
 
 #include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
+#include "basic/files/line-reading.h"
 #include "basic/files/ownership.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/tree-walk.h"
@@ -12,6 +13,7 @@
 #include "fundamental/error-classes.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
+#include "fundamental/text-basics.h"
 
 #include <initializer_list>
 #include <sys/stat.h>
@@ -32,6 +34,13 @@ struct Change {
     int start(OwnedFd top) const;
 };
 
+// Otherwise the kernel asks who may write to a file before it gets another name.
+bool anybody_links_files() {
+    OwnedString protects;
+    return read_one_line_file("/proc/sys/fs/protected_hardlinks", Out(protects)) < 0 ||
+           streq(protects.get(), "0");
+}
+
 // A directory whose entries are being changed.
 struct Level {
     DirectoryEntries *entries;
@@ -43,7 +52,7 @@ struct Level {
 // "..".
 class Walk {
 public:
-    explicit Walk(const Change &change) : change_(change) {}
+    explicit Walk(const Change &change) : change_(change), anybody_links_(anybody_links_files()) {}
     ~Walk() {
         while (n_ > 0)
             free(levels_[--n_].entries);
@@ -61,6 +70,7 @@ private:
     OwnedFd fd_; // of the last level
     Level *levels_ = nullptr;
     size_t n_ = 0;
+    const bool anybody_links_;
     bool has_warned_ = false;
 };
 
@@ -113,7 +123,7 @@ int Walk::change_entry(const char *name) {
     if (S_ISDIR(status.st_mode))
         return enter(OwnedFd(TRY(fd_reopen(fd.get(), O_RDONLY | O_CLOEXEC | O_NOATIME))), status);
     // The old owner may have linked other people's files into the tree.
-    if (status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid) {
+    if (anybody_links_ && status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid) {
         if (!change_.has_owner(status))
             warn_once(fd.get());
         return 0;
@@ -141,8 +151,7 @@ int Walk::run(OwnedFd top, const struct stat &status) {
 }
 
 int Change::start(OwnedFd top) const {
-    // Says that the tree is changing hands, and means nothing else for directories. Should this be cut short
-    // and the old owner come back, the top would look as if all were still his.
+    // Should this be cut short and the old owner come back, the top would look as if all were still his.
     const mode_t unfinished = uid_is_valid(uid) || gid_is_valid(gid) ? S_ISUID : 0;
     struct stat status;
     if (fstat(top.get(), &status) < 0)

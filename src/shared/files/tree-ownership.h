@@ -6,6 +6,7 @@
 
 CV_API_BEGIN
 // 1: done, 0: the top was right already and everything below is taken to be. Modes keep the bits of the mask.
+// Until all is done, the top has the set-user-ID bit, which means nothing else for directories.
 int path_chown_recursive(const char *path, uid_t uid, gid_t gid, mode_t mask, int flags);
 int fd_chown_recursive(int fd, uid_t uid, gid_t gid, mode_t mask);
 CV_API_END

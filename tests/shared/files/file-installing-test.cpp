@@ -6,9 +6,11 @@
 #include "shared/files/tree-removal.h"
 #include "tests/support/isolated-case.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 #include <linux/fs.h>
 #include <string>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -87,13 +89,10 @@ TEST_F(FileInstalling, ATreeGoesBackToItsOwnerFromHalfway) {
     EXPECT_EQ(status.st_uid, 1234u);
 }
 
-TEST_F(FileInstalling, ATreeOfAnyDepthWithoutTheFilesOfOthers) {
+TEST_F(FileInstalling, ATreeOfAnyDepthChangesHands) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs root to give files away";
     const std::string tree = folder + "/tree";
-    ASSERT_EQ(chown(tree.c_str(), 1000, 1000), 0);
-    ASSERT_EQ(link((folder + "/file").c_str(), (tree + "/link").c_str()),
-              0); // without the kernel's protection
     struct stat status;
     run_in_child([&] {
         OwnedFd place(openat(fd.get(), "tree", O_RDONLY | O_CLOEXEC));
@@ -107,6 +106,21 @@ TEST_F(FileInstalling, ATreeOfAnyDepthWithoutTheFilesOfOthers) {
         ASSERT_EQ(fstat(place.get(), &status), 0);
         EXPECT_EQ(status.st_uid, 1234u);
     });
-    ASSERT_EQ(fstatat(fd.get(), "file", &status, 0), 0);
-    EXPECT_EQ(status.st_uid, 0u);
+}
+
+// Without the kernel's protection the old owner may have linked them there.
+TEST_F(FileInstalling, ATreeChangesHandsWithoutTheFilesOfOthers) {
+    const std::string tree = folder + "/tree", setting = folder + "/setting";
+    ASSERT_EQ(link((folder + "/file").c_str(), (tree + "/link").c_str()), 0);
+    for (const auto &[protects, owner] : {std::pair{'0', 0u}, {'1', 1234u}})
+        run_isolated({.namespaces = CLONE_NEWNS}, [&] {
+            std::ofstream(setting) << protects;
+            if (mount(setting.c_str(), "/proc/sys/fs/protected_hardlinks", nullptr, MS_BIND, nullptr) < 0 ||
+                chown(tree.c_str(), 1000, 1000) < 0)
+                GTEST_SKIP() << "no right to change settings and to give files away";
+            EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
+            struct stat status;
+            ASSERT_EQ(fstatat(fd.get(), "file", &status, 0), 0);
+            EXPECT_EQ(status.st_uid, owner) << protects;
+        });
 }
