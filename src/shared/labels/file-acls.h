@@ -17,7 +17,8 @@ int fd_acl_make_read_only(int fd);
 int fd_acl_make_writable(int fd);
 int fd_acl_make_read_only_fallback(int fd);
 int fd_acl_make_writable_fallback(int fd);
-// Adds ACL_READ, ACL_WRITE and ACL_EXECUTE to what the user may do already.
+// Adds ACL_READ, ACL_WRITE and ACL_EXECUTE to what the user may do already. Others can do what they could:
+// what a mask has held back from them is taken off their entries.
 int fd_add_uid_acl_permission(int fd, uid_t uid, unsigned mask);
 
 // Whether the caller is in a group that a directory's default list names; the names of all those groups too.
