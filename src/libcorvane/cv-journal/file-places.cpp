@@ -8,72 +8,170 @@
 
 #include <algorithm>
 
+// ---- Entries and their copies ----
+
+namespace {
+
+// What an entry has in common with its copies in other files.
+struct EntryTraits {
+    cv_id128_t boot_id;
+    uint64_t monotonic, realtime, xor_hash;
+};
+
+} // namespace
+
+static EntryTraits traits_of(const EntryObject &e) {
+    return {e.boot_id, e.monotonic, e.realtime, e.xor_hash};
+}
+
+// Where a file has the entry; 0 when it doesn't.
+static uint64_t find_entry(JournalFile *f, const EntryTraits &e) {
+    Object *o;
+    uint64_t p;
+    int r = journal_file_move_to_entry_by_monotonic(f, e.boot_id, e.monotonic, DIRECTION_DOWN, &o, &p);
+    for (; r > 0 && o->entry.monotonic == e.monotonic;
+         r = journal_file_next_entry(f, p, DIRECTION_DOWN, &o, &p))
+        if (o->entry.xor_hash == e.xor_hash && o->entry.realtime == e.realtime)
+            return p;
+    return 0;
+}
+
+static uint64_t find_entry(JournalFile *f, const Location &l) {
+    return l.monotonic_set && l.realtime_set && l.xor_hash_set
+               ? find_entry(f, {l.boot_id, l.monotonic, l.realtime, l.xor_hash})
+               : 0;
+}
+
 // ---- From the reader's place to one in a file ----
 
-// A power cut takes back the last entries, and new ones get their numbers. A file that began after the sought
-// place may hold such ones.
+// A power cut takes back the last entries, and the next boot gives their numbers to others. Whoever can't be
+// told from the ones before and after counts as later: entries that come twice do less harm than lost ones.
+
+static bool has_series_of(const JournalFile *f, const Location &l) {
+    return l.seqnum_set && cv_id128_equal(l.seqnum_id, f->header->seqnum_id);
+}
+
 static bool has_numbers_of(const JournalFile *f, const Location &l) {
     const Header *h = f->header;
-    return l.seqnum_set && cv_id128_equal(l.seqnum_id, h->seqnum_id) &&
+    return has_series_of(f, l) &&
            !(l.realtime_set && h->head_entry_seqnum <= l.seqnum && h->head_entry_realtime > l.realtime);
 }
 
-// So does one that began within the numbers of the sought boot and has no entry of it, whatever the clock
-// said.
-static bool is_of_later_boot(JournalFile *f, const Location &l) {
-    const uint64_t head = f->header->head_entry_seqnum;
-    return l.boot_seqnum > 0 && cv_id128_equal(l.seqnum_id, f->header->seqnum_id) && head >= l.boot_seqnum &&
-           head <= l.seqnum &&
-           journal_file_move_to_entry_by_monotonic(f, l.boot_id, 0, DIRECTION_DOWN, nullptr, nullptr) == 0;
+static int find_first_of_boot(JournalFile *f, cv_id128_t boot_id, Object **ret) {
+    return journal_file_move_to_entry_by_monotonic(f, boot_id, 0, DIRECTION_DOWN, ret, nullptr);
 }
 
-void find_boot_seqnum(cv_journal *j, Location *l) {
+// Whether the boot before the sought one ended right before its first number. Otherwise a power cut may have
+// taken its beginning, and others have those numbers.
+static bool has_beginning(cv_journal *j, const Location &l) {
+    for (auto *f : values<JournalFile>(j->files)) {
+        const uint64_t before = l.boot_seqnum - 1;
+        Object *o;
+        uint64_t p;
+        if (!has_series_of(f, l) ||
+            journal_file_move_to_entry_by_seqnum(f, before, DIRECTION_DOWN, &o, &p) <= 0 ||
+            o->entry.seqnum != before)
+            continue;
+        const cv_id128_t boot_id = o->entry.boot_id;
+        if (journal_file_next_entry(f, p, DIRECTION_DOWN, &o, nullptr) <= 0 ||
+            !cv_id128_equal(o->entry.boot_id, boot_id))
+            return true;
+    }
+    return false;
+}
+
+void recognise_boot(cv_journal *j, Location *l) {
     l->boot_seqnum = 0;
+    l->is_lost = true;
     if (!l->seqnum_set || !l->monotonic_set)
         return;
     for (auto *f : values<JournalFile>(j->files)) {
         Object *o;
-        if (cv_id128_equal(l->seqnum_id, f->header->seqnum_id) &&
-            journal_file_move_to_entry_by_monotonic(f, l->boot_id, 0, DIRECTION_DOWN, &o, nullptr) > 0 &&
-            (l->boot_seqnum == 0 || o->entry.seqnum < l->boot_seqnum))
-            l->boot_seqnum = o->entry.seqnum;
+        if (!has_series_of(f, *l) || find_first_of_boot(f, l->boot_id, &o) <= 0)
+            continue;
+        l->boot_seqnum = l->boot_seqnum > 0 ? std::min(l->boot_seqnum, o->entry.seqnum) : o->entry.seqnum;
+        l->is_lost = l->is_lost && find_entry(f, *l) == 0;
     }
+    l->has_beginning = l->boot_seqnum > 0 && has_beginning(j, *l);
 }
 
-int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
+// Whether a file has numbers that one with the sought boot has, too.
+static bool shares_numbers(cv_journal *j, const Location &l, const JournalFile *f) {
+    const Header *h = f->header;
+    for (auto *other : values<JournalFile>(j->files))
+        if (h->head_entry_seqnum <= other->header->tail_entry_seqnum &&
+            h->tail_entry_seqnum >= other->header->head_entry_seqnum && has_series_of(other, l) &&
+            find_first_of_boot(other, l.boot_id, nullptr) > 0)
+            return true;
+    return false;
+}
+
+// Of two boots with the same numbers, the later one begins with a higher one.
+static int find_later_boots(const Location &l, JournalFile *f, uint64_t *ret) {
+    Object *o;
+    int r = journal_file_move_to_entry_by_seqnum(f, l.boot_seqnum, DIRECTION_DOWN, &o, ret);
+    if (r <= 0 || !l.has_beginning)
+        return r;
+    const cv_id128_t boot_id = o->entry.boot_id;
+    uint64_t last;
+    r = find_first_of_boot(f, boot_id, &o);
+    if (r > 0 && o->entry.seqnum < l.boot_seqnum &&
+        journal_file_move_to_entry_by_monotonic(f, boot_id, UINT64_MAX, DIRECTION_UP, nullptr, &last) > 0)
+        *ret = last + 1;
+    return 1;
+}
+
+// In the sought boot, or right before or behind it. 0: the file has nothing of it.
+static int find_place_in_boot(const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
+    const bool down = direction == DIRECTION_DOWN;
+    uint64_t p;
+    int r = journal_file_move_to_entry_by_monotonic(f, l.boot_id, l.monotonic, direction, nullptr, &p);
+    if (r > 0)
+        *ret = down ? p : p + 1;
+    else if (r == 0 &&
+             (r = journal_file_move_to_entry_by_monotonic(
+                  f, l.boot_id, l.monotonic, down ? DIRECTION_UP : DIRECTION_DOWN, nullptr, &p)) > 0)
+        *ret = down ? p + 1 : p;
+    return is_damaged(r) ? 0 : r;
+}
+
+int find_place(cv_journal *j, const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
     const bool down = direction == DIRECTION_DOWN;
     const uint64_t end = journal_file_newest_entry(f) + 1;
     const bool from_beginning = l.type == LOCATION_HEAD || (l.type != LOCATION_TAIL && down);
     *ret = from_beginning ? BEGINNING : end; // also when the file knows none of the values
     if (l.type == LOCATION_HEAD || l.type == LOCATION_TAIL)
         return 0;
-    if (is_of_later_boot(f, l)) {
+
+    uint64_t p = find_entry(f, l), in_boot;
+    if (p > 0) {
+        *ret = down ? p : p + 1;
+        return 0;
+    }
+    const bool has_boot = l.monotonic_set && TRY(find_place_in_boot(l, f, direction, &in_boot)) > 0;
+    const bool by_number = has_series_of(f, l);
+    if (has_boot && !by_number) {
+        *ret = in_boot;
+        return 0;
+    }
+    if (by_number && !has_boot && !l.has_beginning && !has_numbers_of(f, l)) {
         *ret = BEGINNING;
         return 0;
     }
-
-    uint64_t p;
-    int r;
-    if (l.monotonic_set && !has_numbers_of(f, l)) {
-        r = journal_file_move_to_entry_by_monotonic(f, l.boot_id, l.monotonic, direction, nullptr, &p);
-        if (r > 0)
-            *ret = down ? p : p + 1;
-        else if (r == 0 &&
-                 (r = journal_file_move_to_entry_by_monotonic(
-                      f, l.boot_id, l.monotonic, down ? DIRECTION_UP : DIRECTION_DOWN, nullptr, &p)) > 0)
-            *ret = down ? p + 1 : p; // behind or before the whole boot
-        if (r > 0 || (r < 0 && !is_damaged(r)))
-            return r;
-    }
-    if (has_numbers_of(f, l))
-        r = journal_file_move_to_entry_by_seqnum(f, l.seqnum, direction, nullptr, &p);
-    else if (l.realtime_set)
-        r = journal_file_move_to_entry_by_realtime(f, l.realtime, direction, nullptr, &p);
-    else
+    if (!by_number && !l.realtime_set)
         return 0;
-    if (r >= 0)
-        *ret = r == 0 ? (down ? end : BEGINNING) : down ? p : p + 1;
-    return is_damaged(r) ? 0 : r;
+    const int r = by_number ? journal_file_move_to_entry_by_seqnum(f, l.seqnum, direction, nullptr, &p)
+                            : journal_file_move_to_entry_by_realtime(f, l.realtime, direction, nullptr, &p);
+    if (r < 0)
+        return is_damaged(r) ? 0 : r;
+    *ret = r == 0 ? (down ? end : BEGINNING) : down ? p : p + 1;
+    if (by_number && l.boot_seqnum > 0) {
+        if (has_boot && l.is_lost)
+            *ret = std::min(*ret, in_boot);
+        if (!has_boot && (l.is_lost || shares_numbers(j, l, f)) && find_later_boots(l, f, &p) > 0)
+            *ret = std::min(*ret, p);
+    }
+    return 0;
 }
 
 void estimate_realtime(cv_journal *j, Location *l) {
@@ -100,41 +198,6 @@ void estimate_realtime(cv_journal *j, Location *l) {
 
 // ---- Copies ----
 
-namespace {
-
-// What an entry has in common with its copies in other files.
-struct EntryTraits {
-    cv_id128_t boot_id;
-    uint64_t monotonic, realtime, xor_hash;
-};
-
-// How far a reader came in a file that is gone.
-struct LeftPlace {
-    cv_id128_t file_id;
-    uint64_t place;
-    EntryTraits last; // the entry before that
-};
-
-} // namespace
-
-static constexpr hash_ops left_place_ops = typed_hash_ops<id128_hash_func, id128_compare_func, nullptr, free>;
-
-static EntryTraits traits_of(const EntryObject &e) {
-    return {e.boot_id, e.monotonic, e.realtime, e.xor_hash};
-}
-
-// Where a file has the entry; 0 when it doesn't.
-static uint64_t find_entry(JournalFile *f, const EntryTraits &e) {
-    Object *o;
-    uint64_t p;
-    int r = journal_file_move_to_entry_by_monotonic(f, e.boot_id, e.monotonic, DIRECTION_DOWN, &o, &p);
-    for (; r > 0 && o->entry.monotonic == e.monotonic;
-         r = journal_file_next_entry(f, p, DIRECTION_DOWN, &o, &p))
-        if (o->entry.xor_hash == e.xor_hash && o->entry.realtime == e.realtime)
-            return p;
-    return 0;
-}
-
 bool was_shown_by_others(cv_journal *j, const JournalFile *f, Direction direction) {
     const EntryTraits offered = {f->current_boot_id, f->current_monotonic, f->current_realtime,
                                  f->current_xor_hash};
@@ -159,6 +222,19 @@ static void pass_over_copies(JournalFile *f, const EntryTraits &last) {
 }
 
 // ---- Files that come and go ----
+
+namespace {
+
+// How far a reader came in a file that is gone.
+struct LeftPlace {
+    cv_id128_t file_id;
+    uint64_t place;
+    EntryTraits last; // the entry before that
+};
+
+} // namespace
+
+static constexpr hash_ops left_place_ops = typed_hash_ops<id128_hash_func, id128_compare_func, nullptr, free>;
 
 static void take_current_entry(cv_journal *j, JournalFile *f) {
     if (!j->current_file && cv_id128_equal(f->file_id, j->current_file_id))

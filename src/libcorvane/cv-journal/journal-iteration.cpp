@@ -105,7 +105,7 @@ static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
                   : f->place == 0 || j->location.type == LOCATION_SEEK ? Offer::Sought
                                                                        : Offer::Next;
     if (offer == Offer::Sought)
-        TRY(find_place(j->location, f, direction, &f->place));
+        TRY(find_place(j, j->location, f, direction, &f->place));
     for (;;) {
         if (offer != Offer::Waits) {
             Object *o;
@@ -170,7 +170,7 @@ static int find_first(cv_journal *j, Direction direction, JournalFile **ret) {
 
 static int step(cv_journal *j, Direction direction) {
     if (!j->has_places)
-        find_boot_seqnum(j, &j->location);
+        recognise_boot(j, &j->location);
     for (;;) {
         JournalFile *first;
         TRY(find_first(j, direction, &first));
@@ -182,11 +182,8 @@ static int step(cv_journal *j, Direction direction) {
             TRY(find_first(j, direction, &first));
         }
         j->has_places = true;
-        if (!first) {
-            if (j->location.type == LOCATION_TAIL) // which was where the files ended now
-                j->location.type = LOCATION_HEAD;
+        if (!first)
             return 0;
-        }
         Object *o;
         const int r = journal_file_move_to_object(first, OBJECT_ENTRY, first->current_offset, &o);
         if (r >= 0) {
@@ -242,19 +239,26 @@ int cv_journal_previous_skip(cv_journal *j, uint64_t skip) {
 // ---- Places to go on from ----
 
 void detach_location(cv_journal *j) {
+    // Where the files ended when the reader went there is the same place whatever it looks for.
+    const bool stays = j->has_places && j->location.type == LOCATION_TAIL;
     j->current_file = nullptr;
     j->current_file_id = {};
     j->current_field = 0;
-    j->has_places = false;
-    hashmap_clear(j->places_left);
-    for (auto *f : values<JournalFile>(j->files))
+    j->has_places = stays;
+    if (!stays)
+        hashmap_clear(j->places_left);
+    for (auto *f : values<JournalFile>(j->files)) {
+        const uint64_t place = stays ? f->place : 0;
         journal_file_reset_location(f);
+        f->place = place;
+    }
 }
 
 static int seek(cv_journal *j, Location location) {
     CHECK_READER(j);
     if (location.type == LOCATION_SEEK && !location.realtime_set)
         estimate_realtime(j, &location);
+    j->location = {};
     detach_location(j);
     j->location = location;
     return 0;

@@ -18,7 +18,9 @@ struct Location {
     uint64_t realtime, monotonic;
     cv_id128_t boot_id;
     uint64_t xor_hash;
-    uint64_t boot_seqnum; // the first number of the boot, 0 when it isn't known
+    // What the files know of the boot, see file-places.cpp.
+    uint64_t boot_seqnum;        // its first number, 0 when none has anything of it
+    bool is_lost, has_beginning; // the entry, and the first ones of the boot
 };
 
 enum MatchType : int { MATCH_DISCRETE, MATCH_OR_TERM, MATCH_AND_TERM };
@@ -110,9 +112,9 @@ void detach_location(cv_journal *j); // every file searches anew
 
 constexpr uint64_t BEGINNING = 1; // before all entries
 
-int find_place(const Location &l, JournalFile *f, Direction direction, uint64_t *ret);
+int find_place(cv_journal *j, const Location &l, JournalFile *f, Direction direction, uint64_t *ret);
 void estimate_realtime(cv_journal *j, Location *l); // from the files that know the number or the boot
-void find_boot_seqnum(cv_journal *j, Location *l);
+void recognise_boot(cv_journal *j, Location *l);
 bool was_shown_by_others(cv_journal *j, const JournalFile *f, Direction direction);
 // What a file has shown stays shown when the file leaves, and when it comes back under another name.
 void leave_place(cv_journal *j, JournalFile *f);

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <map>
@@ -464,4 +465,195 @@ TEST(ManyJournals, FollowersKeepUpWithAWriter) {
         int status;
         EXPECT_EQ(waitpid(writer, &status, 0), writer);
     });
+}
+
+namespace {
+
+// A machine that logs to two files with common numbers, boot after boot, and a forwarder that begins anew at
+// its cursor each time.
+class Forwarded {
+public:
+    Forwarded(unsigned seed, bool has_cuts) : random_(seed), has_cuts_(has_cuts) {}
+
+    void run() {
+        for (unsigned boots = 3 + random(4); boots > 0; boots--) {
+            boot();
+            for (unsigned n = 20 + random(60); n > 0; n--) {
+                write(random(4) == 0);
+                if (random(12) == 0)
+                    open_files_[random(2)].keep();
+                if (random(40) == 0)
+                    rotate(random(2));
+                if (random(15) == 0)
+                    forward(random(2) ? 1000 : random(30));
+            }
+            if (boots > 1)
+                stop();
+        }
+        forward(1000);
+        const OwnedJournal j = reader();
+        present = all(j.get());
+    }
+
+    std::vector<int> sent, present;
+
+private:
+    struct OpenFile {
+        OwnedWrittenFile file;
+        std::vector<std::string> states; // that a power cut may leave
+
+        void keep() {
+            if (file)
+                states.push_back(text_of_file(file->path));
+        }
+    };
+
+    unsigned random(unsigned n) { return static_cast<unsigned>(random_() % n); }
+    OwnedJournal reader() const {
+        OwnedJournal j;
+        EXPECT_EQ(cv_journal_open_directory(Out(j), scratch_.path().c_str(), 0), 0);
+        return j;
+    }
+
+    void open(unsigned i) {
+        JournalMetrics metrics;
+        journal_reset_metrics(&metrics);
+        metrics.max_size = 512 << 10;
+        metrics.keep_free = 0;
+        OpenFile &f = open_files_[i];
+        ASSERT_EQ(journal_file_open_reliably(scratch_.path(i ? "user.journal" : "system.journal").c_str(),
+                                             O_RDWR | O_CREAT, {}, 0640, UINT64_MAX, &metrics, cache_.get(),
+                                             i ? open_files_[0].file.get() : nullptr, Out(f.file)),
+                  0);
+        f.keep();
+    }
+    void boot() {
+        cv_id128_randomize(&boot_id_);
+        booted_ = time_;
+        series_ = {};
+        seqnum_ = 0;
+        // Right, without a battery, or set to the local time, until the network corrects it.
+        const usec_t clocks[] = {time_, 1'000 * USEC_PER_SEC, time_ + 2 * USEC_PER_HOUR};
+        ahead_ = clocks[random(3)] - time_;
+        open(0);
+        write(0);
+        open_files_[0].states.clear(); // so much was synced
+        open_files_[0].keep();
+    }
+    void write(unsigned i) {
+        if (!open_files_[i].file)
+            open(i);
+        time_ += 1 + random(5'000'000);
+        if (random(40) == 0)
+            ahead_ = 0;
+        const std::string texts[] = {"N=" + std::to_string(n_++),
+                                     std::string("_BOOT_ID=") + id128_text(boot_id_).text};
+        const iovec fields[] = {{const_cast<char *>(texts[0].data()), texts[0].size()},
+                                {const_cast<char *>(texts[1].data()), texts[1].size()}};
+        const dual_timestamp at = {.realtime = time_ + ahead_, .monotonic = time_ - booted_};
+        ASSERT_EQ(journal_file_append_entry(open_files_[i].file.get(), &at, &boot_id_, fields,
+                                            std::size(fields), &seqnum_, &series_, nullptr, nullptr),
+                  0);
+    }
+    void rotate(unsigned i) {
+        OpenFile &f = open_files_[i];
+        if (!f.file)
+            return;
+        JournalFile *file = f.file.release();
+        ASSERT_EQ(journal_file_rotate(&file, cache_.get(), {}, UINT64_MAX, nullptr), 0);
+        f.file.reset(file);
+        f.states.clear();
+        f.keep();
+    }
+    void stop() {
+        const bool cut = has_cuts_ && random(2);
+        if (!cut)
+            write(0);
+        for (OpenFile &f : open_files_) {
+            if (!f.file)
+                continue;
+            const std::string path = f.file->path;
+            f.file.reset();
+            if (cut) {
+                std::filesystem::remove(path);
+                std::ofstream(path) << f.states[random(static_cast<unsigned>(f.states.size()))];
+            }
+            f.states.clear();
+        }
+    }
+    void forward(unsigned at_most) {
+        const OwnedJournal j = reader();
+        if (cursor_) {
+            ASSERT_EQ(cv_journal_seek_cursor(j.get(), cursor_.get()), 0);
+            if (cv_journal_next(j.get()) == 0)
+                return;
+            if (cv_journal_test_cursor(j.get(), cursor_.get()) == 0)
+                sent.push_back(number(j.get()));
+        }
+        while (at_most-- > 0 && cv_journal_next(j.get()) > 0)
+            sent.push_back(number(j.get()));
+        OwnedString cursor;
+        if (cv_journal_get_cursor(j.get(), Out(cursor)) >= 0)
+            cursor_ = static_cast<OwnedString &&>(cursor);
+    }
+
+    std::mt19937 random_;
+    bool has_cuts_;
+    ScratchFolder scratch_;
+    OwnedMMapCache cache_{mmap_cache_new()};
+    OpenFile open_files_[2];
+    cv_id128_t boot_id_ = {}, series_ = {};
+    uint64_t seqnum_ = 0;
+    usec_t time_ = 1'000'000 * USEC_PER_SEC, booted_ = 0, ahead_ = 0;
+    int n_ = 0;
+    OwnedString cursor_;
+};
+
+} // namespace
+
+TEST(ManyJournals, CursorsLeadOnWhateverTheClockSaid) {
+    in_worlds([](unsigned seed) {
+        Forwarded once(seed, false);
+        once.run();
+        EXPECT_THAT(amiss(once.sent, once.present), IsEmpty());
+    });
+}
+
+// New entries get the numbers of lost ones. Some may be sent twice then.
+TEST(ManyJournals, CursorsPassOverNothingAfterPowerCuts) {
+    in_worlds([](unsigned seed) {
+        Forwarded all(seed, true);
+        all.run();
+        std::map<int, int> never = amiss(all.sent, all.present);
+        std::erase_if(never, [](const auto &one) { return one.second > 0; });
+        EXPECT_THAT(never, IsEmpty());
+    });
+}
+
+// It stores what several machines send, so there are boots of each among those of others.
+TEST(ManyJournals, CursorsLeadBackOnLogServers) {
+    const ScratchFolder scratch;
+    JournalWriter w(scratch.path("a.journal"));
+    for (int i = 0; i < 90; i++) {
+        if (i % 30 == 0) // a quiet machine among busy ones
+            w.boot_id.bytes[0] = 0;
+        else if (i % 10 == 1)
+            w.boot_id.bytes[0] = static_cast<uint8_t>(i);
+        ASSERT_EQ(w.add({"N=" + std::to_string(i)}), 0);
+        if (i % 10 == 9) {
+            JournalFile *f = w.file.release();
+            ASSERT_EQ(journal_file_rotate(&f, w.cache.get(), {}, UINT64_MAX, nullptr), 0);
+            w.file.reset(f);
+        }
+    }
+    OwnedJournal j, other;
+    for (OwnedJournal *one : {&j, &other})
+        ASSERT_EQ(cv_journal_open_directory(Out(*one), scratch.path().c_str(), 0), 0);
+    for (int i = 0; cv_journal_next(j.get()) > 0; i++) {
+        OwnedString cursor;
+        ASSERT_EQ(cv_journal_get_cursor(j.get(), Out(cursor)), 0);
+        ASSERT_EQ(cv_journal_seek_cursor(other.get(), cursor.get()), 0);
+        ASSERT_EQ(cv_journal_next(other.get()), 1);
+        EXPECT_EQ(number(other.get()), i);
+    }
 }
