@@ -124,10 +124,8 @@ static void process_inotify_event(cv_journal *j, const struct inotify_event *e) 
             return;
         if (e->mask & appeared)
             add_file_by_name(j, d->path, name);
-        else if (f && e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT)) {
+        else if (f && e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
             remove_file_real(j, f);
-            add_new_search_paths(j); // its entries may have moved there
-        }
     } else if (!d->is_root && !*name) {
         if (e->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))
             remove_directory(j, d);
@@ -145,11 +143,17 @@ static int determine_change(cv_journal *j) {
 static int process_events(cv_journal *j) {
     if (!j->has_untold_changes)
         j->last_invalidate_counter = j->invalidate_counter;
+    const unsigned n_files = hashmap_size(j->files);
     for (int any = 0;; any = 1) {
         InotifyEventBuffer buffer;
         const ssize_t n = read(j->inotify_fd, &buffer, sizeof buffer);
-        if (n < 0)
-            return errno != EAGAIN && errno != EINTR ? -errno : any;
+        if (n < 0) {
+            const int r = errno != EAGAIN && errno != EINTR ? -errno : any;
+            // Their entries may have moved to a directory that wasn't there before.
+            if (hashmap_size(j->files) < n_files)
+                (void) reiterate_all_paths(j);
+            return r;
+        }
         const struct inotify_event *e = nullptr;
         while (inotify_event_next(&buffer, static_cast<size_t>(n), &e, LOG_DEBUG) > 0)
             process_inotify_event(j, e);

@@ -94,7 +94,6 @@ bool journal_origin_changed(const cv_journal *j);
 int add_root_directory(cv_journal *j, const char *path, bool may_be_missing);
 int add_directory(cv_journal *j, const char *prefix, const char *dirname);
 int add_search_paths(cv_journal *j);
-void add_new_search_paths(cv_journal *j);
 void add_file_by_name(cv_journal *j, const char *prefix, const char *name);
 JournalFile *find_file_by_name(const cv_journal *j, const char *prefix, const char *name);
 void remove_file_real(cv_journal *j, JournalFile *f);

@@ -265,12 +265,17 @@ JournalFile *find_file_by_name(const cv_journal *j, const char *prefix, const ch
 
 // ---- Directories ----
 
+static void stop_watching(cv_journal *j, Directory *d) {
+    if (d->wd <= 0)
+        return;
+    hashmap_remove(j->directories_by_wd, number_pointer(d->wd));
+    if (j->inotify_fd >= 0)
+        (void) inotify_rm_watch(j->inotify_fd, d->wd);
+    d->wd = -1;
+}
+
 void remove_directory(cv_journal *j, Directory *d) {
-    if (d->wd > 0) {
-        hashmap_remove(j->directories_by_wd, number_pointer(d->wd));
-        if (j->inotify_fd >= 0)
-            (void) inotify_rm_watch(j->inotify_fd, d->wd);
-    }
+    stop_watching(j, d);
     hashmap_remove(j->directories_by_path, d->path);
     log_debug(d->is_root ? "Root directory %s removed." : "Directory %s removed.", d->path);
     free(d->path);
@@ -278,9 +283,13 @@ void remove_directory(cv_journal *j, Directory *d) {
 }
 
 void directory_watch(cv_journal *j, Directory *d, int fd, uint32_t mask) {
-    if (d->wd > 0 || j->inotify_fd < 0)
+    if (j->inotify_fd < 0)
         return;
-    d->wd = inotify_add_watch_fd(j->inotify_fd, fd, mask);
+    const int wd = inotify_add_watch_fd(j->inotify_fd, fd, mask);
+    if (wd > 0 && wd == d->wd)
+        return;
+    stop_watching(j, d); // somebody mounted another one over it
+    d->wd = wd;
     if (d->wd < 0) {
         log_debug_errno(d->wd, "Failed to watch journal directory '%s', ignoring: %m", d->path);
         return;
@@ -442,16 +451,6 @@ int add_search_paths(cv_journal *j) {
     return 0;
 }
 
-// The log may have got its lasting place since the reader was opened.
-void add_new_search_paths(cv_journal *j) {
-    const bool is_given = j->no_new_files || j->path || (j->root_fd >= 0 && !(j->flags & CV_JOURNAL_OS_ROOT));
-    for (const char *path : {"/run/log/journal", "/var/log/journal"}) {
-        const OwnedString key = strjoin(j->prefix ?: "", path);
-        if (!is_given && key && !hashmap_contains(j->directories_by_path, key.get()))
-            (void) add_root_directory(j, path, true);
-    }
-}
-
 // ---- Opening and closing ----
 
 static OwnedJournal journal_new(int flags, const char *path, const char *name_space) {
@@ -501,22 +500,12 @@ void cv_journal_close(cv_journal *j) {
     free(j);
 }
 
-// Files that can't be read are left out. But without descriptors or memory, what there is room for would pass
-// for all.
-static int check_complete(const cv_journal *j) {
-    for (const int error : {-ENOMEM, -EMFILE, -ENFILE})
-        if (hashmap_contains(j->errors, number_pointer(intptr_t{error})))
-            return error;
-    return 0;
-}
-
 int cv_journal_open(cv_journal **ret, int flags) { return cv_journal_open_namespace(ret, nullptr, flags); }
 
 int cv_journal_open_namespace(cv_journal **ret, const char *name_space, int flags) {
     check_return(ret && (flags & ~ALLOWED_FLAGS) == 0, -EINVAL);
     OwnedJournal j = TRY_NEW(journal_new(flags, nullptr, name_space));
     TRY(add_search_paths(j.get()));
-    TRY(check_complete(j.get()));
     *ret = j.release();
     return 0;
 }
@@ -525,7 +514,6 @@ int cv_journal_open_directory(cv_journal **ret, const char *path, int flags) {
     check_return(ret && path && (flags & ~DIRECTORY_FLAGS) == 0, -EINVAL);
     OwnedJournal j = TRY_NEW(journal_new(flags, path, nullptr));
     TRY(flags & CV_JOURNAL_OS_ROOT ? add_search_paths(j.get()) : add_root_directory(j.get(), path, false));
-    TRY(check_complete(j.get()));
     *ret = j.release();
     return 0;
 }
@@ -542,7 +530,6 @@ int cv_journal_open_directory_fd(cv_journal **ret, int fd, int flags) {
     OwnedJournal j = TRY_NEW(journal_new(flags & ~CV_JOURNAL_TAKE_DIRECTORY_FD, nullptr, nullptr));
     j->root_fd = fd;
     TRY(flags & CV_JOURNAL_OS_ROOT ? add_search_paths(j.get()) : add_root_directory(j.get(), nullptr, false));
-    TRY(check_complete(j.get()));
     j->flags = flags; // from here on the reader may close it
     *ret = j.release();
     return 0;
@@ -598,7 +585,6 @@ int cv_journal_open_container(cv_journal **ret, const char *machine, int flags) 
     OwnedJournal j = TRY_NEW(journal_new(flags, nullptr, nullptr));
     j->prefix = root.release();
     TRY(add_search_paths(j.get()));
-    TRY(check_complete(j.get()));
     *ret = j.release();
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "basic/process/mapped-faults.h"
 #include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-id128/identifier.h"
+#include "libcorvane/cv-journal/entry-search.h"
 #include "libcorvane/cv-journal/journal-appending.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/sample-journals.h"
@@ -15,7 +16,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -102,6 +103,20 @@ TEST(JournalReader, OrdersBootsByTheirEnds) {
     const OwnedJournal j = open_directory(scratch.path());
     EXPECT_EQ(all(j.get()), "0 1 4 2 3");
     EXPECT_EQ(all(j.get(), cv_journal_previous), "2 4 1 0");
+}
+
+// The files of a log server name it as their machine, whoever sent the entries.
+TEST(JournalReader, OrdersMachinesByTime) {
+    const ScratchFolder scratch;
+    JournalWriter a(scratch.path("a.journal")), b(scratch.path("b.journal"));
+    b.next_boot();
+    for (int i = 0; i < 6; i++) {
+        const usec_t time = 1'000'000 + static_cast<usec_t>(i);
+        (i % 2 ? b : a)
+            .add_at(time, time - 900'000,
+                    {"N=" + std::to_string(i), "_MACHINE_ID=" + std::string(32, i % 2 ? 'b' : 'a')});
+    }
+    EXPECT_EQ(all(open_directory(scratch.path()).get()), "0 1 2 3 4 5");
 }
 
 TEST(JournalReader, CursorsLeadBack) {
@@ -302,6 +317,68 @@ TEST(JournalReader, FollowsItsFiles) {
     EXPECT_EQ(all(j.get()), "");
 }
 
+TEST(JournalReader, StaysAtTheEndWithAnotherFilter) {
+    const ScratchFolder scratch;
+    JournalWriter a(scratch.path("a.journal"));
+    a.add({"N=0", "X=1"});
+    const OwnedJournal j = open_directory(scratch.path());
+    ASSERT_EQ(cv_journal_seek_tail(j.get()), 0);
+    EXPECT_EQ(all(j.get()), "");
+    a.add({"N=1", "X=1"});
+    ASSERT_EQ(cv_journal_add_match(j.get(), "X=1", 0), 0);
+    EXPECT_EQ(all(j.get()), "1");
+    EXPECT_EQ(from(j.get(), cv_journal_seek_head(j.get())), "0");
+}
+
+// The log begins in /run, and moves when the disk is there.
+TEST(JournalReader, FollowsTheLogToItsLastingPlace) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/var/log"}}, [] {
+        const std::string id(32, 'a');
+        for (const bool is_mounted : {false, true}) {
+            SCOPED_TRACE(is_mounted);
+            std::filesystem::create_directories("/run/log/journal/" + id);
+            if (is_mounted)
+                std::filesystem::create_directories("/var/log/journal");
+            OwnedJournal j;
+            JournalWriter before("/run/log/journal/" + id + "/system.journal");
+            before.add({"N=0"});
+            before.add({"N=1"});
+            ASSERT_EQ(cv_journal_open(Out(j), 0), 0);
+            cv_journal_wait(j.get(), 0);
+            EXPECT_EQ(all(j.get()), "0 1");
+            OwnedString cursor;
+            ASSERT_EQ(cv_journal_get_cursor(j.get(), Out(cursor)), 0);
+
+            if (is_mounted) {
+                ASSERT_EQ(mount("tmpfs", "/var/log/journal", "tmpfs", 0, nullptr), 0);
+            }
+            std::filesystem::create_directories("/var/log/journal/" + id);
+            JournalWriter after("/var/log/journal/" + id + "/system.journal", {}, before.get());
+            Object *o;
+            for (uint64_t p = 0; journal_file_next_entry(before.get(), p, DIRECTION_DOWN, &o, &p) > 0;)
+                ASSERT_EQ(journal_file_copy_entry(before.get(), after.get(), o, p, nullptr, nullptr), 0);
+            std::filesystem::remove(before->path);
+            after.realtime = before.realtime;
+            after.monotonic = before.monotonic;
+            after.add({"N=2"});
+            EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_INVALIDATE);
+            EXPECT_EQ(all(j.get()), "2");
+            after.add({"N=3"});
+            EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_APPEND);
+            EXPECT_EQ(all(j.get()), "3");
+
+            // Its entries have new numbers there, and cursors from before lead to them.
+            ASSERT_EQ(cv_journal_open(Out(j), 0), 0);
+            EXPECT_EQ(from(j.get(), cv_journal_seek_cursor(j.get(), cursor.get())), "1");
+            EXPECT_EQ(all(j.get()), "2 3");
+            after.close();
+            std::filesystem::remove_all("/run/log/journal");
+            if (!is_mounted)
+                std::filesystem::remove_all("/var/log/journal");
+        }
+    });
+}
+
 // A writer lists an entry before the lists of its values have it, and readers may come in between.
 TEST(JournalReader, ShowsEntriesThatAreOnlyHalfListed) {
     const ScratchFolder scratch;
@@ -392,18 +469,6 @@ TEST(JournalReader, TakesEachDescriptorOnce) {
     OwnedJournal j;
     EXPECT_EQ(cv_journal_open_files_fd(Out(j), twice, 2, 0), -EEXIST);
     EXPECT_GE(fcntl(fd.get(), F_GETFD), 0);
-}
-
-TEST(JournalReader, ShowsAllFilesOrNone) {
-    run_in_child([] {
-        const ScratchFolder scratch;
-        for (int i = 0; i < 10; i++)
-            JournalWriter(scratch.path(std::to_string(i) + ".journal")).add({"N=0"});
-        const rlimit few = {.rlim_cur = 10, .rlim_max = 10};
-        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
-        OwnedJournal j;
-        EXPECT_EQ(cv_journal_open_directory(Out(j), scratch.path().c_str(), 0), -EMFILE);
-    });
 }
 
 TEST(JournalReader, ChoosesAmongTheMachinesFiles) {

@@ -13,6 +13,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -47,6 +48,25 @@ TEST(JournalAccess, TellsWhatCouldNotBeRead) {
             AllOf(HasSubstr("Hint: You are currently not seeing messages from other users and the system.\n"),
                   HasSubstr("Users in the 'corvane-journal' group can see all messages."),
                   HasSubstr("No journal files were opened due to insufficient permissions.")));
+    });
+}
+
+// A large server has a file for each user, and there may be more than descriptors.
+TEST(JournalAccess, ShowsWhatThereAreDescriptorsFor) {
+    run_in_child([] {
+        const ScratchFolder scratch;
+        for (int i = 0; i < 10; i++)
+            JournalWriter(scratch.path(std::to_string(i) + ".journal")).add({"N=0"});
+        rlimit usual;
+        ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+        const rlimit few = {.rlim_cur = 10, .rlim_max = usual.rlim_max};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+        OwnedJournal j;
+        ASSERT_EQ(cv_journal_open_directory(Out(j), scratch.path().c_str(), 0), 0);
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+        EXPECT_EQ(cv_journal_next(j.get()), 1);
+        EXPECT_THAT(errors_of([&] { EXPECT_EQ(journal_access_check_and_warn(j.get(), false, false), 0); }),
+                    HasSubstr(".journal, ignoring file: Too many open files"));
     });
 }
 
