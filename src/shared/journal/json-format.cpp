@@ -11,6 +11,7 @@
 #include "shared/json/json-write.h"
 
 #include <algorithm>
+#include <numeric>
 #include <string.h>
 
 // A field of this size, with its name, is left out.
@@ -80,6 +81,7 @@ namespace {
 
 struct Member { // where its name and, as JSON, its value are; the one follows the other
     size_t name, value, end;
+    size_t next; // with the same name; 0: none
     bool is_written;
 };
 
@@ -91,7 +93,7 @@ public:
     int add(const char *name, size_t name_length, const char *value, size_t length) {
         bool good = true;
         const auto put = [&](const char *text, size_t n) { good = good && texts_.add(text, n) >= 0; };
-        Member m = {.name = texts_.length(), .value = 0, .end = 0, .is_written = false};
+        Member m = {.name = texts_.length(), .value = 0, .end = 0, .next = 0, .is_written = false};
         put(name, name_length);
         m.value = texts_.length();
         if (!(flags_ & OUTPUT_NO_LIMITS) && name_length + 1 + length >= JSON_THRESHOLD)
@@ -114,6 +116,8 @@ public:
     }
 
     OwnedString object() {
+        if (!link_values())
+            return nullptr;
         TextBuilder object;
         bool good = true;
         const auto put = [&](const char *text, size_t n) { good = good && object.add(text, n) >= 0; };
@@ -128,11 +132,10 @@ public:
             put(i == 0 ? "{\"" : ",\"", 2);
             put(texts_.text() + m.name, m.value - m.name);
             put("\":", 2);
-            size_t next = next_value(m, i);
-            const bool is_array = next < n_; // the field occurs more than once
+            const bool is_array = m.next > 0; // the field occurs more than once
             put("[", is_array);
             put_value(m);
-            for (; next < n_; next = next_value(m, next)) {
+            for (size_t next = m.next; next > 0; next = members_.get()[next].next) {
                 put(",", 1);
                 put_value(members_.get()[next]);
             }
@@ -143,15 +146,26 @@ public:
     }
 
 private:
-    // The next member with the same name; their number when there is none.
-    size_t next_value(const Member &m, size_t i) const {
-        const size_t length = m.value - m.name;
-        for (i++; i < n_; i++)
-            if (const Member &other = members_.get()[i];
-                other.value - other.name == length &&
-                memcmp(texts_.text() + other.name, texts_.text() + m.name, length) == 0)
-                break;
-        return i;
+    int compare_names(const Member &a, const Member &b) const {
+        const size_t length = a.value - a.name, other = b.value - b.name;
+        return length != other ? (length < other ? -1 : 1)
+                               : memcmp(texts_.text() + a.name, texts_.text() + b.name, length);
+    }
+    bool link_values() {
+        const OwnedBlock<size_t> sorted(allocate<size_t>(n_));
+        if (!sorted)
+            return false;
+        Member *m = members_.get();
+        size_t *order = sorted.get();
+        std::iota(order, order + n_, 0);
+        std::sort(order, order + n_, [&](size_t a, size_t b) {
+            const int r = compare_names(m[a], m[b]);
+            return r != 0 ? r < 0 : a < b;
+        });
+        for (size_t i = 1; i < n_; i++)
+            if (compare_names(m[order[i - 1]], m[order[i]]) == 0)
+                m[order[i - 1]].next = order[i];
+        return true;
     }
 
     const OutputFlags flags_;
