@@ -150,7 +150,7 @@ private:
     uint64_t p_ = 0, n_objects_ = 0, n_fields_ = 0;
     unsigned data_tables_ = 0, field_tables_ = 0;
     bool entry_seen_ = false, main_array_seen_ = false;
-    uint64_t seqnum_ = 0, realtime_ = 0, monotonic_ = 0; // of the last entry
+    uint64_t entry_ = 0, seqnum_ = 0, realtime_ = 0, monotonic_ = 0; // of the last entry
     cv_id128_t boot_id_ = {};
 };
 
@@ -330,6 +330,7 @@ int Verification::check_entry_order(uint64_t p, const EntryObject &e) {
     else if (cv_id128_equal(boot_id_, e.boot_id) && monotonic_ > e.monotonic)
         PROBLEM(p, "Entry timestamp out of synchronization (%lu > %lu)", monotonic_, e.monotonic);
     entry_seen_ = true;
+    entry_ = p;
     seqnum_ = e.seqnum;
     realtime_ = e.realtime;
     monotonic_ = e.monotonic;
@@ -445,6 +446,9 @@ int Verification::check_tail() {
         PROBLEM(0, "Invalid tail monotonic timestamp (%lu != %lu)", monotonic_, h_->tail_entry_monotonic);
     if (realtime_ != h_->tail_entry_realtime)
         PROBLEM(0, "Invalid tail realtime timestamp (%lu != %lu)", realtime_, h_->tail_entry_realtime);
+    if (HEADER_HAS(h_, tail_entry_offset) && entry_ != h_->tail_entry_offset) // where readers end
+        PROBLEM(offsetof(Header, tail_entry_offset), "Invalid tail entry offset (%lu != %lu)", entry_,
+                h_->tail_entry_offset);
     return 0;
 }
 

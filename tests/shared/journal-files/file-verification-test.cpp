@@ -71,18 +71,20 @@ TEST(FileVerification, FindsWhatIsWrong) {
     const struct {
         uint64_t at;
         const char *message;
+        int by = 1;
     } cases[] = {
         {20, "000014: Reserved field is non-zero"},
         {152, "000098: Entry number mismatch (100 != 101)"},
         {168, "Head entry sequence number incorrect (1 != 2)"},
         {160, "0000a0: Tail entry sequence number incorrect (100 != 101)"},
+        {265, "000108: Invalid tail entry offset (", -1},
         {data_offset + 72, ": Invalid hash ("},
         {data_offset + 1, ": XZ decompression failed: "},
         {data_offset + 56, "Array chain too short"},
     };
     for (const auto &c : cases) {
         std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing);
-        change(copy, c.at);
+        change(copy, c.at, c.by);
         const Verified bad(copy);
         EXPECT_LT(bad.result, 0) << c.message;
         EXPECT_THAT(bad.log, HasSubstr(c.message));
