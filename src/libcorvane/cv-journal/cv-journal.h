@@ -99,7 +99,16 @@ int cv_journal_get_catalog(cv_journal *j, char **ret);
 int cv_journal_get_catalog_for_message_id(cv_id128_t id, char **ret);
 
 // Waiting for entries to come. Whoever goes on with cv_journal_next() sees each of them once, whatever
-// happens to the files. The last two return a JournalChange.
+// happens to the files, from the first call of cv_journal_get_fd() or cv_journal_wait() on. So it comes
+// first:
+//
+//     TRY(cv_journal_get_fd(j.get()));
+//     for (;;) {
+//         while (TRY(cv_journal_next(j.get())) > 0) …
+//         TRY(cv_journal_wait(j.get(), UINT64_MAX));
+//     }
+//
+// The last two return a JournalChange.
 int cv_journal_get_fd(cv_journal *j);
 int cv_journal_get_events(cv_journal *j);
 int cv_journal_get_timeout(cv_journal *j, uint64_t *ret);

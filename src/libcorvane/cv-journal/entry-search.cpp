@@ -135,12 +135,13 @@ struct ChainPlace {
         if (TRY(previous_array(f, first, array, &array)) == 0)
             return 0;
         TRY(move_to_array(f, array, &o));
-        if (capacity() == 0)
+        const uint64_t n = capacity(); // once: whoever deletes a file may clear it meanwhile
+        if (n == 0)
             return 0;
-        if (total < capacity())
+        if (total < n)
             return -EBADMSG;
-        total -= capacity();
-        index = capacity() - 1;
+        total -= n;
+        index = n - 1;
         return 1;
     }
     int step(Direction direction) {

@@ -246,10 +246,11 @@ int journal_file_data_payload(JournalFile *f, Object *o, uint64_t offset, const 
     if (!o)
         TRY(journal_file_move_to_object(f, OBJECT_DATA, offset, &o));
     const size_t fixed = journal_file_data_payload_offset(f);
-    if (o->object.size < fixed)
+    const uint64_t whole = o->object.size;
+    if (whole < fixed)
         return -EBADMSG;
     char *payload = object_items<char>(o, fixed);
-    const size_t size = o->object.size - fixed;
+    const size_t size = whole - fixed;
     const auto compression = static_cast<Compression>(TRY(compression_of(o)));
 
     void *data = nullptr;

@@ -180,7 +180,10 @@ static int read_field_name(cv_journal *j, const char **ret) {
         return log_debug_errno(synthetic_errno(EBADMSG), "%s:offset %06lx: object has type %i, expected %i",
                                f->path, j->fields_offset, o->object.type, OBJECT_FIELD);
     const char *name = object_items<char>(o, sizeof(FieldObject));
-    size_t size = o->object.size - sizeof(FieldObject);
+    const uint64_t whole = o->object.size;
+    if (whole <= sizeof(FieldObject)) // whoever deletes a file may clear it meanwhile
+        return -EBADMSG;
+    size_t size = whole - sizeof(FieldObject);
     const uint64_t hash = o->field.hash;
     // The files that are asked map fields of their own.
     TRY(journal_file_pin_object(f, o));
