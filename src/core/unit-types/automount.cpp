@@ -429,7 +429,8 @@ static void automount_trigger_notify(Unit *u, Unit *other) {
     check(!IN_SET(other->load_state, UNIT_STUB, UNIT_MERGED));
     if (!IN_SET(a->state, AUTOMOUNT_WAITING, AUTOMOUNT_RUNNING))
         return;
-    if (other->start_limit_hit)
+    const bool lacked_room = as<Mount>(other)->result == MOUNT_FAILURE_RESOURCES;
+    if (other->start_limit_hit && !lacked_room)
         return enter_dead(a, AUTOMOUNT_FAILURE_MOUNT_START_LIMIT_HIT);
     if (other->job)
         return;
