@@ -43,6 +43,30 @@ TEST(FreeManager, ProgramsStartWhileDescriptorsOfOthersNeverClose) {
     });
 }
 
+// Each change of the table means to read all of it.
+TEST(FreeManager, MountsStartAmongAThousandOthers) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("run-new.mount", "[Mount]\nWhat=tmpfs\nWhere=/run/new\nType=tmpfs\n");
+        machine.boot("");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([] {
+            const std::string place = "/run/others";
+            for (int i = 0; i < 1500; i++) {
+                std::filesystem::create_directories(place + std::to_string(i));
+                ASSERT_EQ(mount("/dev/null", (place + std::to_string(i)).c_str(), "tmpfs", 0, nullptr), 0);
+            }
+            call_manager("StartUnit", "ss", "run-new.mount", "replace");
+            bool is_mounted = false;
+            for (int i = 0; i < 250 && !is_mounted; i++, usleep(20000)) {
+                EXPECT_EQ(umount((place + "0").c_str()), 0);
+                EXPECT_EQ(mount("/dev/null", (place + "0").c_str(), "tmpfs", 0, nullptr), 0);
+                is_mounted = text_of_file("/proc/mounts").find(" /run/new ") != std::string::npos;
+            }
+            EXPECT_TRUE(is_mounted);
+        });
+    });
+}
+
 static OwnedFd connect_to(const char *path) {
     OwnedFd fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     EXPECT_EQ(connect_unix_path(fd.get(), AT_FDCWD, path), 0) << path;
