@@ -1,5 +1,5 @@
 // The manager where others decide what it may do: each case takes away what a kind of container does.
-#include "tests/programs/small-machine.h"
+#include "tests/programs/manager-calls.h"
 
 #include <fcntl.h>
 #include <filesystem>
@@ -214,4 +214,26 @@ TEST(SampleSystem, EndsInEachWay) {
             machine.send(order);
             EXPECT_EQ(machine.end(), end);
         });
+}
+
+// Containers share what root can have of them, and an upgrade gives back what the manager had.
+TEST(FullMachine, TheNextManagerGoesOnWithoutInotifyInstances) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.confine = enter_user_namespace;
+        machine.unit("lack.service",
+                     "[Service]\nType=oneshot\n"
+                     "ExecStart=/bin/sh -c 'echo 0 > /proc/sys/user/max_inotify_instances'\n");
+        machine.unit("ends.service", "[Service]\nExitType=cgroup\nExecStart=/bin/sh -c 'sleep 0.3 &'\n"
+                                     "ExecStopPost=/bin/touch /srv/ended\n");
+        machine.boot("lack.service");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.send(SIGTERM);
+        EXPECT_TRUE(machine.logs("Reexecuting."));
+        machine.inside([] {
+            EXPECT_EQ(mount("tmpfs", "/mnt", "tmpfs", 0, nullptr), 0);
+            call_manager("StartUnit", "ss", "ends.service", "replace");
+        });
+        EXPECT_TRUE(machine.logs("mnt.mount: Changed dead -> mounted"));
+        EXPECT_TRUE(machine.logs("ends.service: Changed stop-post -> dead"));
+    });
 }

@@ -81,14 +81,13 @@ static int make_empty_source(Manager *m) {
 }
 
 int manager_watch_groups(Manager *m) {
-    m->cgroup_inotify_event_source = cv_event_source_disable_unref(m->cgroup_inotify_event_source);
-    m->cgroup_inotify_fd = safe_close(m->cgroup_inotify_fd);
-    m->cgroup_inotify_fd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-    if (m->cgroup_inotify_fd < 0)
-        return log_error_errno(errno, "Failed to create control group inotify object: %m");
-    const int r = hear(News::ControlGroups, "cgroup-inotify", &m->cgroup_inotify_event_source,
-                       cv_event_add_io, m->event, m->cgroup_inotify_fd, EPOLLIN, on_cgroup_inotify_event, m);
-    return r < 0 ? log_error_errno(r, "Failed to watch control group inotify object: %m") : 0;
+    OwnedFd fd(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    if (!fd)
+        return -errno;
+    TRY(hear(News::ControlGroups, "cgroup-inotify", &m->cgroup_inotify_event_source, cv_event_add_io,
+             m->event, fd.get(), EPOLLIN, on_cgroup_inotify_event, m));
+    m->cgroup_inotify_fd = fd.release();
+    return 0;
 }
 
 static void install_release_agent(Manager *m) {
@@ -156,10 +155,10 @@ int manager_setup_cgroup(Manager *m) {
         return log_error_errno(r, "Cannot find cgroup mount point: %m");
     TRY(log_layout(fs_path.get()));
     TRY(make_empty_source(m));
-    if (cg_unified_controller(MANAGER_HIERARCHY) > 0)
-        (void) manager_watch_groups(m); // others may have used up what root can have: each watch tries again
-    else
+    if (cg_unified_controller(MANAGER_HIERARCHY) <= 0)
         install_release_agent(m);
+    else if ((r = manager_watch_groups(m)) < 0) // others may have used up what root can have
+        log_error_errno(r, "Failed to create control group inotify object, trying again with each group: %m");
     TRY(enter_scope(m, fs_path.get()));
 
     if (cg_all_unified() <= 0 && !MANAGER_IS_TEST_RUN(m))

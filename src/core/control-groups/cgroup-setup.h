@@ -5,7 +5,7 @@
 
 CV_API_BEGIN
 int manager_setup_cgroup(Manager *m);
-int manager_watch_groups(Manager *m);
+int manager_watch_groups(Manager *m); // so that the kernel tells of their changes
 void manager_shutdown_cgroup(Manager *m, bool delete_subtree);
 Unit *manager_get_unit_by_cgroup(Manager *m, const char *cgroup);
 Unit *manager_get_unit_by_pidref_cgroup(Manager *m, const PidRef *pid);

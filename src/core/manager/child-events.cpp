@@ -4,6 +4,7 @@
 #include "basic/process/process-facts.h"
 #include "basic/process/signal-names.h"
 #include "core/control-groups/cgroup-events.h"
+#include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/cgroup-setup.h"
 #include "core/manager/notify-socket.h"
 #include "core/manager/process-units.h"
@@ -47,6 +48,8 @@ static void tell_units(Manager *m, const siginfo_t &child) {
     if (Unit *u = units.by_group()) { // what the kernel did to the group explains the end
         (void) unit_check_oom(u);
         (void) unit_check_zelmd_kill(u);
+        if (m->cgroup_inotify_fd < 0) // the kernel doesn't tell when the group is empty
+            unit_add_to_cgroup_empty_queue(u);
     }
     units.each([&](Unit *u) { manager_invoke_sigchld_event(m, u, &child); });
 }

@@ -258,7 +258,10 @@ static int start_monitor(Manager *m) {
     r = mnt_monitor_enable_userspace(m->mount_monitor, 1, nullptr);
     if (r < 0)
         return log_error_errno(r, "Failed to enable watching of userspace mount events: %m");
-    const int fd = mnt_monitor_get_fd(m->mount_monitor); // the monitor's own
+    int fd = mnt_monitor_get_fd(m->mount_monitor); // the monitor's own
+    // Others may have used up what the second kind takes.
+    if (fd < 0 && mnt_monitor_enable_userspace(m->mount_monitor, 0, nullptr) >= 0)
+        fd = mnt_monitor_get_fd(m->mount_monitor);
     if (fd < 0)
         return log_error_errno(fd, "Failed to acquire watch file descriptor: %m");
     r = hear(News::MountsAndSwaps, "mount-monitor-dispatch", &m->mount_event_source, cv_event_add_io,
