@@ -68,6 +68,10 @@ TEST(ManagerReload, IsRefusedWithoutRoomForTheState) {
             HasSubstr("Dangerously low amount of free space on /run/corvane/, soft reboot may fail."));
         EXPECT_EQ(client.m->objective, MANAGER_SOFT_REBOOT);
     });
+    with_room("20M,nr_inodes=50", [](ManagerWithClient &client) {
+        EXPECT_THAT(client.call("Reexecute"),
+                    StartsWith("DiskFull: Refusing to reexecute, /run/corvane/ has room for only "));
+    });
 }
 
 // ---- The end ----
