@@ -96,14 +96,16 @@ TEST(ServiceManager, StartsServicesForSocketsAndTimers) {
     });
 }
 
-// Whoever calls meanwhile is served as soon as there is room again.
+// Whoever calls meanwhile is served as soon as there is room again, and nothing stays of the starts that
+// failed.
 TEST(ServiceManager, PortsOutliveALackOfProcesses) {
     in_small_machine(
         [](SmallMachine &machine) {
             ASSERT_EQ(mkfifo(machine.folder.path("end").c_str(), 0600), 0);
             machine.unit("door.socket", "[Socket]\nListenStream=/srv/door\n");
-            machine.unit("door.service", "[Unit]\nStartLimitBurst=1\nStartLimitIntervalSec=1s\n[Service]\n" +
-                                             shell("echo open > /srv/opened; exec sleep 100"));
+            machine.unit("door.service",
+                         "[Unit]\nStartLimitBurst=1\nStartLimitIntervalSec=1s\n[Service]\nPrivateTmp=yes\n" +
+                             shell("echo open > /srv/opened; exec sleep 100"));
             machine.unit("lack.service",
                          "[Unit]\nAfter=door.socket\n[Service]\n" +
                              shell("cd /sys/fs/cgroup/pids; echo 0 > pids.max; "
@@ -111,10 +113,16 @@ TEST(ServiceManager, PortsOutliveALackOfProcesses) {
             machine.boot("door.socket lack.service");
             EXPECT_TRUE(machine.writes("lack", "begins"));
             const int door = call(machine, "door");
-            EXPECT_TRUE(machine.logs("door.service: Failed with result 'resources'."));
+            EXPECT_TRUE(machine.logs("door.socket: Changed running -> listening"));
             std::ofstream(machine.folder.path("end")) << "now" << std::endl;
             EXPECT_TRUE(machine.writes("opened", "open"));
             close(door);
+            machine.inside([] {
+                call_manager("StopUnit", "ss", "door.service", "replace");
+                for (int i = 0; i < 500 && !std::filesystem::is_empty("/var/tmp"); i++)
+                    usleep(10000);
+                EXPECT_TRUE(std::filesystem::is_empty("/var/tmp"));
+            });
         },
         {"pids"});
 }
