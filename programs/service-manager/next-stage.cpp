@@ -1,6 +1,5 @@
 #include "programs/service-manager/next-stage.h"
 
-#include "basic/files/file-reading.h"
 #include "basic/files/safe-lookup.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
@@ -21,6 +20,7 @@
 #include "shared/mounts/mounting.h"
 #include "shared/mounts/root-switching.h"
 #include "shared/power/reboot-parameter.h"
+#include "shared/process/background-tasks.h"
 #include "shared/state/state-lines.h"
 
 #include <linux/reboot.h>
@@ -32,7 +32,7 @@
 
 static constexpr char NEXT_ROOT[] = "/run/nextroot";
 static constexpr char INSTALLED_EXECUTOR[] = "/usr/lib/corvane/corvane-executor";
-static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, SAVING_PATIENCE = 5 * USEC_PER_MINUTE;
+static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC;
 
 // ---- When nothing goes on ----
 
@@ -235,19 +235,6 @@ static void put_file_systems_away() {
     sync();
 }
 
-// How much waits to be written, in KiB.
-static uint64_t unsaved() {
-    uint64_t sum = 0;
-    for (const char *field : {"Dirty", "Writeback"}) {
-        OwnedString amount;
-        if (get_proc_field("/proc/meminfo", field, " ", Out(amount)) >= 0)
-            sum += strtoull(amount.get(), nullptr, 10);
-    }
-    return sum;
-}
-
-// Whoever touches a file system whose server is gone may wait for ever, and the machine would never end. Slow
-// disks get all the time that they need.
 static void save_files(bool put_away) {
     pid_t helper;
     const int r = safe_fork("(save)", FORK_LOG, &helper);
@@ -255,13 +242,8 @@ static void save_files(bool put_away) {
         put_away ? put_file_systems_away() : sync();
     if (r == 0)
         _exit(EXIT_SUCCESS);
-    for (uint64_t before = unsaved(), left; r > 0; before = left)
-        if (wait_for_terminate_with_timeout(helper, SAVING_PATIENCE) != -ETIMEDOUT)
-            return;
-        else if ((left = unsaved()) >= before) {
-            log_error("Some file systems can't be put away, going on without.");
-            return;
-        }
+    if (r > 0)
+        wait_until_saved(helper);
 }
 
 // Who ends the machine if we hang. One that is to stay off must not be started again.

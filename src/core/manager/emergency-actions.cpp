@@ -7,6 +7,7 @@
 #include "core/units/unit-states.h"
 #include "fundamental/text-basics.h"
 #include "shared/power/reboot-parameter.h"
+#include "shared/process/background-tasks.h"
 
 #include <linux/reboot.h>
 #include <sys/reboot.h>
@@ -94,7 +95,8 @@ static EmergencyAction exit_or_power_off(const Manager *m, EmergencyAction actio
 }
 
 static void act_at_once(EmergencyAction action, const char *reboot_arg) {
-    sync();
+    pid_t helper;
+    asynchronous_sync(&helper) < 0 ? sync() : wait_until_saved(helper);
     if (action == EMERGENCY_ACTION_POWEROFF_IMMEDIATE) {
         log_info("Powering off.");
         (void) reboot(RB_POWER_OFF);
