@@ -431,8 +431,8 @@ void unit_prune_cgroup(Unit *u) {
     const int r = remove_group(u);
     if (u->cgroup_removal)
         return;
-    if (r < 0) // often another process is still in there
-        log_unit_full_errno(u, r == -EBUSY ? LOG_DEBUG : LOG_WARNING, r,
+    if (r < 0) // often another process is still in there, or nothing may be made or removed
+        log_unit_full_errno(u, IN_SET(r, -EBUSY, -EROFS) ? LOG_DEBUG : LOG_WARNING, r,
                             "Failed to destroy cgroup %s, ignoring: %m", empty_to_root(u->cgroup_path));
     if (r < 0 && !group_is_gone(u) && !unit_maybe_release_cgroup(u))
         return;
