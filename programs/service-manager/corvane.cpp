@@ -11,7 +11,6 @@
 #include "basic/process/signal-names.h"
 #include "basic/system/kernel-arguments.h"
 #include "basic/system/resource-limits.h"
-#include "basic/system/virtualization.h"
 #include "basic/text/paths.h"
 #include "basic/units/unit-file-index.h"
 #include "basic/users/user-identity.h"
@@ -303,7 +302,7 @@ static void start_session() {
 static ManagerObjective within_rights(ManagerObjective objective, const Manager *m) {
     if (getpid() != 1 || MANAGER_IS_USER(m))
         return objective == MANAGER_REEXECUTE ? MANAGER_REEXECUTE : MANAGER_EXIT;
-    return objective == MANAGER_EXIT && detect_container() <= 0 ? MANAGER_POWEROFF : objective;
+    return objective == MANAGER_EXIT && owns_machine() ? MANAGER_POWEROFF : objective;
 }
 
 // Until it is to become something else than this manager.

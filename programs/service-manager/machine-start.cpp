@@ -83,8 +83,7 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
     TRY(mount_setup_early());
     log_parse_environment(); // the kernel command line can be read only now
     (void) log_open();
-    // Some containers bear no mark.
-    const bool is_container = detect_container() > 0, is_owner = !is_container && owns_machine();
+    const bool is_owner = owns_machine();
     bool loaded_policy = false;
     dual_timestamp_now(&start.security_start);
     if (is_owner)
@@ -94,7 +93,7 @@ int start_machine(cv_id128_t machine_id, MachineStart &start) {
     TRY(mount_setup(loaded_policy, false));
     TRY(mount_cgroup_controllers());
     // Other processes can't always look at this one's environment.
-    if (const char *manager = is_container ? getenv("container") : nullptr)
+    if (const char *manager = detect_container() > 0 ? getenv("container") : nullptr)
         (void) write_string_file("/run/corvane/container", manager, WRITE_STRING_FILE_CREATE);
     (void) import_credentials(); // one may hold the machine's identifier
     start.first_boot = !in_initrd() && is_first_boot();

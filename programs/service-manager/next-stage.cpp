@@ -36,6 +36,14 @@ static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC;
 
 // ---- When nothing goes on ----
 
+// Some containers bear no mark, but none has the first PID namespace.
+bool owns_machine() {
+    constexpr ino_t FIRST_PID_NAMESPACE = 0xEFFFFFFC;
+    struct stat status; // none where the kernel knows no others
+    return getpid() == 1 && detect_container() <= 0 &&
+           (stat("/proc/self/ns/pid", &status) < 0 || status.st_ino == FIRST_PID_NAMESPACE);
+}
+
 static constexpr int NOT_EXECUTABLE = 127;
 
 // Whoever leaves the shell starts the machine again.
@@ -61,7 +69,7 @@ static void offer_shell() {
 }
 
 void give_up() {
-    if (getpid() != 1 || detect_container() > 0)
+    if (!owns_machine())
         _exit(EXIT_FAILURE);
     offer_shell();
     log_emergency("Freezing execution.");
@@ -218,12 +226,6 @@ void go_on_in_next_root(OwnedManager &m, const Program &program) {
 
 // ---- The end ----
 
-bool owns_machine() {
-    constexpr ino_t FIRST_PID_NAMESPACE = 0xEFFFFFFC;
-    struct stat status; // none where the kernel knows no others
-    return getpid() == 1 && (stat("/proc/self/ns/pid", &status) < 0 || status.st_ino == FIRST_PID_NAMESPACE);
-}
-
 static void put_file_systems_away() {
     static constexpr const char *needed[] = {"/proc", "/sys", "/dev", "/run/corvane", nullptr};
     sync();
@@ -261,7 +263,6 @@ void end_machine(OwnedManager m) {
     m.reset();
     end_all_processes();
     save_files(owner);
-    const bool is_container = detect_container() > 0;
     switch (objective) {
     case MANAGER_HALT:
         (void) reboot(RB_HALT_SYSTEM);
@@ -274,10 +275,9 @@ void end_machine(OwnedManager m) {
         log_warning_errno(errno, "Failed to start the loaded kernel, rebooting: %m");
         [[fallthrough]];
     default:
-        (void) reboot_with_parameter(is_container ? REBOOT_PLAIN_FALLBACK
-                                                  : REBOOT_LOUD | REBOOT_PLAIN_FALLBACK);
+        (void) reboot_with_parameter(owner ? REBOOT_LOUD | REBOOT_PLAIN_FALLBACK : REBOOT_PLAIN_FALLBACK);
     }
-    if (is_container && errno == EPERM)
+    if (!owner && errno == EPERM)
         _exit(EXIT_SUCCESS); // whoever started the container sees to the rest
     must("The machine didn't end", -errno);
     _exit(EXIT_FAILURE);

@@ -17,7 +17,7 @@ void hand_over_to_new_manager(OwnedManager &m, const Program &program);
 // From an initrd to the real system, or from this user space to a fresh one, which may have the same root.
 void go_on_in_next_root(OwnedManager &m, const Program &program);
 
-// File systems, clock and hardware belong to the first PID namespace, and only its process 1 handles them.
+// Whether file systems, clock and hardware are ours. In a container they are the host's.
 bool owns_machine();
 [[noreturn]] void end_machine(OwnedManager m);
 // The kernel panics without process 1, so it stays, and offers a shell. A container can simply end.
