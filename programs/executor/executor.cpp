@@ -45,7 +45,7 @@
 
 // Without a log service the reason goes into the kernel's log. Whoever reads the manager's messages on its
 // standard error looks for it there.
-static int manager_error_fd = -EBADF;
+int manager_error_fd = -EBADF;
 static const char *unit_name = "corvane-executor";
 
 void give_up(const char *status, int error, const char *reason, ...) {
@@ -56,7 +56,7 @@ void give_up(const char *status, int error, const char *reason, ...) {
     (void) vsnprintf(text, sizeof text, reason, arguments);
     va_end(arguments);
     log_error_errno(error, "%s", text);
-    if (manager_error_fd >= 0 && !log_on_console())
+    if (log_get_target() == LOG_TARGET_KMSG && !log_on_console())
         (void) dprintf(manager_error_fd, "%s: %s\n", unit_name, text);
     _exit(exit_status_from_string(status));
 }
@@ -112,8 +112,7 @@ static void open_log_out_of_the_way(const StartedCommand &c) {
     (void) log_open();
     (void) log_dup_console();
     unit_name = c.params.unit_id;
-    if (log_get_target() == LOG_TARGET_KMSG)
-        manager_error_fd = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    manager_error_fd = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
 }
 
 // ---- Before the command may run ----

@@ -109,14 +109,15 @@ static int connect_journal(const StartedCommand &c) {
 
 static int open_nothing(int mode) { return checked(open("/dev/null", mode | O_NOCTTY | O_CLOEXEC)); }
 
-// Early at boot, and in small systems, the log service isn't there. In some containers nothing is.
+// Early at boot, and in small systems, the log service isn't there. Users' services then write where their
+// manager does.
 enum class Log { Service, Kernel };
 static int open_log(const StartedCommand &c, Log log) {
     int fd = log == Log::Kernel ? -ENOENT : connect_journal(c);
     if (IN_SET(fd, -ENOENT, -ECONNREFUSED))
         fd = open_output_writer(identifier(c), c.context.syslog_priority, c.context.syslog_level_prefix);
-    if (fd < 0 && c.params.runtime_scope != RUNTIME_SCOPE_SYSTEM) // a user's manager may write there, too
-        fd = checked(fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+    if (fd < 0 && c.params.runtime_scope != RUNTIME_SCOPE_SYSTEM)
+        fd = checked(fcntl(manager_error_fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     if (fd >= 0)
         return fd;
     log_warning_errno(fd, "There is no log for the output of the command, dropping it: %m");

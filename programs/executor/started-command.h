@@ -54,6 +54,8 @@ struct StartedCommand {
 // System calls tell their errors beside the result.
 inline int checked(long result) { return result < 0 ? -errno : static_cast<int>(result); }
 
+extern int manager_error_fd; // the manager's standard error, whatever becomes of ours
+
 // Ends the process with the status of this name, by which the manager and people know the step that failed.
 [[noreturn]] void give_up(const char *status, int error, const char *reason, ...)
     __attribute__((format(printf, 3, 4)));

@@ -715,8 +715,9 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
             units + "mine.service",
             "[Service]\nType=oneshot\nRemainAfterExit=yes\nPrivateTmp=yes\nPrivateNetwork=yes\nUser=daemon\n"
             "OOMScoreAdjust=-9\nProtectSystem=strict\nReadWritePaths=/srv\nCacheDirectory=app\n"
-            "ExecStop=/bin/sh -c 'echo bye >> /srv/seen'\n" +
-                shell("exec > /srv/seen 2>&1; id -u; ls -A /tmp; touch /usr/mine $CACHE_DIRECTORY/kept; "
+            "ExecStop=/bin/sh -c 'echo bye >> /srv/seen'\nStandardError=null\n" +
+                shell("echo said; exec > /srv/seen 2>&1; id -u; ls -A /tmp; touch /usr/mine "
+                      "$CACHE_DIRECTORY/kept; "
                       "ls /srv/disk; echo done"));
         std::filesystem::copy(SAMPLES "/sample-session", machine.folder.path(units));
         machine.unit("user.service",
@@ -730,6 +731,7 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
         machine.boot("user.service");
         EXPECT_TRUE(machine.logs("user.service: Changed start -> running")) << machine.text("errors");
         EXPECT_TRUE(machine.writes("seen", "done")) << machine.text("errors");
+        EXPECT_TRUE(machine.writes("errors", "said\n")); // where the manager writes, too
         EXPECT_EQ(machine.text("seen"),
                   "1\ntouch: cannot touch '/usr/mine': Read-only file system\nkept\ndone\n");
         EXPECT_THAT(machine.text("errors"),
