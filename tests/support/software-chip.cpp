@@ -17,7 +17,7 @@
 namespace {
 
 constexpr char PROGRAM[] = "/usr/bin/swtpm";
-constexpr uint16_t CONTROL_PORT = 2322; // the driver expects it behind the one for commands
+constexpr uint16_t PORT = 2321; // for commands; the driver expects the one for control behind it
 
 // Opened by their paths, so that whoever opens them by their names finds them. An empty text: all are there.
 std::string open_libraries() {
@@ -53,7 +53,7 @@ pid_t start_chip(const std::string &folder) {
               "type=tcp,port=2321", "--ctrl", "type=tcp,port=2322", "--flags", "not-need-init", nullptr);
         _exit(1);
     }
-    for (int i = 0; i < 500 && !listens(CONTROL_PORT); i++)
+    for (int i = 0; i < 500 && !listens(PORT); i++) // the last one that it opens
         usleep(10'000);
     return pid;
 }
