@@ -97,7 +97,7 @@ private:
     void be_led_by(Place &link);
     void come_home(const Place &folder);
     bool is_leaders(const Place &place) const;
-    int check_leader_may(mode_t how, const Place &place) const;
+    bool leader_may(mode_t how, const Place &place) const;
     int check_use() const;
     int waits_for_mount(const Place &child) const;
     int append(const char *name) { return path_extend(InOut(done), name) ? 0 : -ENOMEM; }
@@ -124,6 +124,7 @@ private:
     Place leader;
     size_t own_rest = 0;
     uid_t guest = UID_INVALID;
+    bool is_shut = false; // a folder on the way is, to him
 };
 
 int Walk::begin(bool at_host_root) {
@@ -227,21 +228,20 @@ static bool is_let_in(uid_t user, const Place &place, mode_t how) {
 
 // Takes the bits for others first. Sockets, too, do more for root than for him, and where all may make files
 // he may not replace those of others.
-int Walk::check_leader_may(mode_t how, const Place &place) const {
+bool Walk::leader_may(mode_t how, const Place &place) const {
     const mode_t mode = place.status.st_mode;
-    if (!is_led() || !(flags & CHASE_TO_USE) || is_leaders(place))
-        return 0;
-    if (!S_ISSOCK(mode) && !(how & S_IWOTH && mode & S_ISVTX) && (how == S_IXOTH || is_kept(place)) &&
-        ((mode & how) == how || is_let_in(guest, place, how)))
-        return 0;
-    return refuse_others(leader, path_or_unknown(place.fd.get()).get(), how & S_IWOTH ? "change" : "use",
-                         -ENOLINK);
+    return !is_led() || !(flags & CHASE_TO_USE) || is_leaders(place) ||
+           (!S_ISSOCK(mode) && !(how & S_IWOTH && mode & S_ISVTX) && (how == S_IXOTH || is_kept(place)) &&
+            ((mode & how) == how || is_let_in(guest, place, how)));
 }
 
 // What was found, or the folder for what is to be made or removed.
 int Walk::check_use() const {
     const mode_t to_look = S_ISDIR(here.status.st_mode) ? S_IXOTH : flags & CHASE_TO_READ ? S_IROTH : 0;
-    return check_leader_may(to_look | (flags & CHASE_TO_WRITE ? S_IWOTH : 0), here);
+    const mode_t how = to_look | (flags & CHASE_TO_WRITE ? S_IWOTH : 0);
+    return !is_shut && leader_may(how, here) ? 0
+                                             : refuse_others(leader, path_or_unknown(here.fd.get()).get(),
+                                                             how & S_IWOTH ? "change" : "use", -ENOLINK);
 }
 
 // A walk that ends with ".." or a link to "." stands in the result, and the caller wants what holds it.
@@ -282,7 +282,7 @@ int Walk::go_up() {
     if (flags & CHASE_STEP)
         return STEP_DONE;
     TRY(check_transition(here, parent));
-    TRY(check_leader_may(S_IXOTH, parent));
+    is_shut |= !leader_may(S_IXOTH, parent);
     here = static_cast<Place &&>(parent);
     return ON;
 }
@@ -317,8 +317,7 @@ int Walk::go_into(const char *name) {
     }
     const bool is_folder = S_ISDIR(child.status.st_mode);
     come_home(is_folder ? child : here);
-    if (is_folder)
-        TRY(check_leader_may(S_IXOTH, child));
+    is_shut |= is_folder && !leader_may(S_IXOTH, child);
     if ((flags & CHASE_REFUSE_AUTOFS) && TRY(is_fs_type_at(child.fd.get(), nullptr, AUTOFS_SUPER_MAGIC)))
         return refuse_autofs(child.fd.get(), asked, flags);
 
@@ -415,10 +414,13 @@ void Walk::be_led_by(Place &link) {
     leader = static_cast<Place &&>(link);
 }
 
-// From his own folder on he could have arranged the same without a link.
+// From his own folder on he could have arranged the same without a link. It may lie in a closed one, as those
+// of services without a lasting user do.
 void Walk::come_home(const Place &folder) {
-    if (is_led() && strlen(rest) <= own_rest && is_leaders(folder))
-        leader.fd.reset();
+    if (!is_led() || strlen(rest) > own_rest || !is_leaders(folder))
+        return;
+    leader.fd.reset();
+    is_shut = false;
 }
 
 int Walk::result_path(char **ret) {

@@ -260,6 +260,8 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     plant("his/team", "../listed");
     plant("his/shut", "../closed");
     plant("closed/his/up", "../file");
+    plant("closed/his/same", folder.path("closed/his/file"));
+    plant("closed/his/above", folder.path("closed/file"));
     plant("his/missing", "../open/missing");
     plant("his/kernels", "/proc/" + std::to_string(getpid()) + "/comm");
     plant("his/root", "/proc/self/root/etc/shadow");
@@ -281,7 +283,8 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         {"his/out/file", yes, no},     {"his/out/secret", no, no},       {"his/out/groups", yes, yes},
         {"all/others/file", yes, no},  {"all/others/groups", no, no},    {"his/shut/file", no, no},
         {"closed/his/up", no, no},     {"his/kernels", no, no},          {"his/root", no, no},
-        {"open/given/file", yes, yes}, {"his/team/file", yes, no},
+        {"open/given/file", yes, yes}, {"his/team/file", yes, no},       {"closed/his/same", yes, yes},
+        {"closed/his/above", no, no},
     };
     for (const auto &[path, reading, writing] : cases) {
         EXPECT_GE(found(path, CHASE_TO_LOOK), 0) << path;
