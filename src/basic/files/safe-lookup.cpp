@@ -94,6 +94,7 @@ private:
     int name_missing(const char *name, Place *ret_made);
     int check_transition(const Place &from, const Place &to);
     bool is_led() const { return static_cast<bool>(leader.fd); }
+    bool each_guest(const auto &may) const { return std::all_of(guests, guests + n_guests, may); }
     void be_led_by(Place &link);
     void come_home(const Place &folder);
     bool is_leaders(const Place &place) const;
@@ -119,11 +120,12 @@ private:
     struct stat start_status;
     int links_left = LINKS_MAX;
     bool keep_slash = false, exists = false, stopped = false;
-    // The last link of somebody else, which "rest" comes from but for so many characters at its end, and
-    // whose rights count from there on.
+    // The last link of somebody else, which "rest" comes from but for so many characters at its end. From
+    // there on counts what each of those may whose links led here.
     Place leader;
     size_t own_rest = 0;
-    uid_t guest = UID_INVALID;
+    uid_t guests[LINKS_MAX];
+    size_t n_guests = 0;
     bool is_shut = false; // a folder on the way is, to him
 };
 
@@ -197,7 +199,9 @@ static bool is_kept(const Place &place) {
            (room.f_blocks > 0 || room.f_type == RAMFS_MAGIC || room.f_type == TMPFS_MAGIC);
 }
 
-bool Walk::is_leaders(const Place &place) const { return place.status.st_uid == guest && is_kept(place); }
+bool Walk::is_leaders(const Place &place) const {
+    return is_kept(place) && each_guest([&](uid_t guest) { return guest == place.status.st_uid; });
+}
 
 static int refuse_others(const Place &link, const char *target, const char *wish, int error) {
     const uid_t uid = link.status.st_uid;
@@ -214,6 +218,8 @@ static bool is_let_in(uid_t user, const Place &place, mode_t how) {
         posix_acl_xattr_header header;
         posix_acl_xattr_entry lines[128];
     } list = {{}, {{ACL_GROUP_OBJ, S_IRWXO, 0}}};
+    if (user == place.status.st_uid)
+        return is_kept(place);
     if ((place.status.st_mode >> 3 & how) != how ||
         (getxattr(ProcFdPath(place.fd.get()), "system.posix_acl_access", &list, sizeof list) < 0 &&
          errno == ERANGE))
@@ -232,7 +238,7 @@ bool Walk::leader_may(mode_t how, const Place &place) const {
     const mode_t mode = place.status.st_mode;
     return !is_led() || !(flags & CHASE_TO_USE) || is_leaders(place) ||
            (!S_ISSOCK(mode) && !(how & S_IWOTH && mode & S_ISVTX) && (how == S_IXOTH || is_kept(place)) &&
-            ((mode & how) == how || is_let_in(guest, place, how)));
+            ((mode & how) == how || each_guest([&](uid_t guest) { return is_let_in(guest, place, how); })));
 }
 
 // What was found, or the folder for what is to be made or removed.
@@ -407,10 +413,10 @@ int Walk::follow(Place &link) {
     return flags & CHASE_STEP ? STEP_DONE : ON;
 }
 
-// Where two of them lead, nobody's rights count but those of all.
 void Walk::be_led_by(Place &link) {
-    guest = is_led() && guest != link.status.st_uid ? UID_INVALID : link.status.st_uid;
     own_rest = is_led() ? std::min(own_rest, strlen(rest)) : strlen(rest);
+    n_guests = is_led() ? n_guests : 0;
+    guests[n_guests++] = link.status.st_uid;
     leader = static_cast<Place &&>(link);
 }
 

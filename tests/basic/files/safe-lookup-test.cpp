@@ -242,10 +242,11 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     put("listed", 0, 0, 0710);
     const struct {
         uint32_t version;
-        posix_acl_xattr_entry lines[5];
+        posix_acl_xattr_entry lines[6];
     } list = {POSIX_ACL_XATTR_VERSION,
               {{ACL_USER_OBJ, 7, 0},
                {ACL_USER, 7, HE},
+               {ACL_USER, 7, 2},
                {ACL_GROUP_OBJ, 0, 0},
                {ACL_MASK, 5, 0},
                {ACL_OTHER, 0, 0}}};
@@ -267,8 +268,10 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     plant("his/root", "/proc/self/root/etc/shadow");
     plant("his/near", "../open");
     plant("open/given", "../closed"); // only root can have made it there
-    folder.link("all/others", "../his/near");
-    ASSERT_EQ(lchown(folder.path("all/others").c_str(), 2, 2), 0);
+    for (const auto &[name, target] : {std::pair{"all/others", "../his/near"}, {"all/both", "../his/team"}}) {
+        folder.link(name, target);
+        ASSERT_EQ(lchown(folder.path(name).c_str(), 2, 2), 0);
+    }
 
     const auto found = [&](const std::string &path, ChaseFlags use) {
         OwnedFd fd;
@@ -283,8 +286,8 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         {"his/out/file", yes, no},     {"his/out/secret", no, no},       {"his/out/groups", yes, yes},
         {"all/others/file", yes, no},  {"all/others/groups", no, no},    {"his/shut/file", no, no},
         {"closed/his/up", no, no},     {"his/kernels", no, no},          {"his/root", no, no},
-        {"open/given/file", yes, yes}, {"his/team/file", yes, no},       {"closed/his/same", yes, yes},
-        {"closed/his/above", no, no},
+        {"open/given/file", yes, yes}, {"his/team/file", yes, no},       {"all/both/file", yes, no},
+        {"closed/his/same", yes, yes}, {"closed/his/above", no, no},
     };
     for (const auto &[path, reading, writing] : cases) {
         EXPECT_GE(found(path, CHASE_TO_LOOK), 0) << path;
