@@ -236,6 +236,19 @@ TEST(TemporaryFiles, NamesAndLinking) {
     }
 }
 
+TEST(TemporaryFiles, ReplaceFilesInFoldersThatTheirWriterCantList) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "needs root to become somebody else";
+    const ScratchFolder folder;
+    ASSERT_EQ(chmod(folder.path().c_str(), 0733), 0);
+    run_in_child([&] {
+        ASSERT_EQ(setuid(65534), 0);
+        char assignment[] = "A=1", *assignments[] = {assignment, nullptr};
+        EXPECT_EQ(write_env_file(AT_FDCWD, folder.path("state").c_str(), nullptr, assignments), 0);
+    });
+    EXPECT_EQ(text_of_file(folder.path("state")), "A=1\n");
+}
+
 TEST(EnvironmentFiles, ReadAsAShellDoes) {
     struct Case {
         const char *text;

@@ -461,6 +461,20 @@ TEST_F(Log, ASlowConsoleGetsAllThatTheServiceManagerSays) {
     });
 }
 
+// Containers run any program as process 1.
+TEST_F(Log, OtherFirstProgramsLogWhereTheirStandardErrorGoes) {
+    const ScratchFolder folder;
+    run_isolated({.namespaces = CLONE_NEWPID}, [&] {
+        const PseudoTerminal terminal;
+        ASSERT_EQ(dup2(terminal.terminal(), STDERR_FILENO), STDERR_FILENO);
+        ASSERT_EQ(log_open(), 0);
+        const OwnedFd file(open(folder.file("log").c_str(), O_WRONLY | O_CLOEXEC));
+        ASSERT_EQ(dup2(file.get(), STDERR_FILENO), STDERR_FILENO);
+        log_error("there");
+    });
+    EXPECT_EQ(text_of_file(folder.path("log")), "there\n");
+}
+
 TEST_F(LogDeathTest, FailedChecks) {
     EXPECT_DEATH(check(errno == -1),
                  "^Assertion 'errno == -1' failed at tests/basic/log/log-test.cpp:[0-9]+, function "
