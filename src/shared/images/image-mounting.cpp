@@ -265,10 +265,11 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
         return -EIDRM;
 
     const ProcFdPath node(p.mount_node_fd);
-    // The image may lie where nobody can write to it, or not this user of a device that others write to.
-    const bool may_write = !m_->loop || (fcntl(m_->loop->fd, F_GETFL) & O_ACCMODE) != O_RDONLY;
-    const bool shares_writes = p.rw && is_writable(p.mount_node_fd);
-    const bool rw = shares_writes && may_write && !(flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY);
+    // The image may lie where nobody can write to it, or only others can, whose device this user shares.
+    const bool writable = p.rw && is_writable(p.mount_node_fd);
+    const bool only_reads = flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY ||
+                            (m_->loop && (fcntl(m_->loop->fd, F_GETFL) & O_ACCMODE) == O_RDONLY);
+    const bool rw = writable && !only_reads;
     const bool discard = flags_ & DISSECT_IMAGE_DISCARD ||
                          (flags_ & DISSECT_IMAGE_DISCARD_ON_LOOP && is_loop_device(p.node) > 0);
     const bool grow = rw && p.growfs && flags_ & DISSECT_IMAGE_GROWFS;
@@ -277,7 +278,7 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
 
     // Who only reads leaves the disk as it is. But those that may write to it later share the file system,
     // and need its journal.
-    const bool takes_journal = rw || (shares_writes && has_full_journal(node, fstype) == 0);
+    const bool takes_journal = rw || (writable && has_full_journal(node, fstype) == 0);
     unsigned long ms_flags = 0;
     OwnedString options;
     TRY(partition_pick_mount_options(d, fstype, takes_journal, discard, Out(options), &ms_flags));
