@@ -168,8 +168,8 @@ int find_place(cv_journal *j, const Location &l, JournalFile *f, Direction direc
     if (by_number && l.boot_seqnum > 0) {
         if (has_boot && l.is_lost)
             *ret = std::min(*ret, in_boot);
-        if (!has_boot && (l.is_lost || shares_numbers(j, l, f)) && find_later_boots(l, f, &p) > 0)
-            *ret = std::min(*ret, p);
+        if (!has_boot && find_later_boots(l, f, &p) > 0 && p < *ret && (l.is_lost || shares_numbers(j, l, f)))
+            *ret = p;
     }
     return 0;
 }
