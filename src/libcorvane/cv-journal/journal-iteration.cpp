@@ -76,7 +76,9 @@ static bool was_shown(cv_journal *j, const JournalFile *f, Direction direction, 
                       : cv_id128_equal(f->current_boot_id, l.boot_id)
                           ? compare_numbers(f->current_monotonic, l.monotonic)
                           : compare_numbers(f->current_realtime, l.realtime);
-    if (direction == DIRECTION_DOWN ? order > 0 : order < 0)
+    // The first entry of a new file may stand at the end of the full one, too.
+    const bool is_first = !is_sought && f->current_seqnum == f->header->head_entry_seqnum;
+    if (direction == DIRECTION_DOWN ? order > 0 && !is_first : order < 0)
         return false;
     return is_sought || is_shown_now(j, f) || was_shown_by_others(j, f, direction);
 }

@@ -317,6 +317,24 @@ TEST(JournalReader, FollowsItsFiles) {
     EXPECT_EQ(all(j.get()), "");
 }
 
+// The last entry of a full file may be the first of the next one, too. Another machine's clock is behind.
+TEST(JournalReader, ShowsOnceWhatTwoFilesHave) {
+    const ScratchFolder scratch;
+    JournalWriter full(scratch.path("a.journal")), other(scratch.path("b.journal"));
+    other.next_boot();
+    full.add_at(2000, 1000, {"N=0"});
+    const OwnedJournal j = open_directory(scratch.path());
+    cv_journal_wait(j.get(), 0);
+    EXPECT_EQ(all(j.get()), "0");
+    other.add_at(1500, 1200, {"N=1"});
+    EXPECT_EQ(all(j.get()), "1");
+    JournalWriter next(scratch.path("c.journal"), JOURNAL_FILE_COMPRESS, full.get());
+    next.add_at(2000, 1000, {"N=0"});
+    next.add_at(2100, 1100, {"N=2"});
+    EXPECT_EQ(cv_journal_process(j.get()), CV_JOURNAL_INVALIDATE);
+    EXPECT_EQ(all(j.get()), "2");
+}
+
 TEST(JournalReader, StaysAtTheEndWithAnotherFilter) {
     const ScratchFolder scratch;
     JournalWriter a(scratch.path("a.journal"));
