@@ -121,6 +121,15 @@ static int find_later_boots(const Location &l, JournalFile *f, uint64_t *ret) {
     return 1;
 }
 
+// What a search in a direction found, as a place.
+static int take_found(JournalFile *f, int r, uint64_t p, Direction direction, uint64_t *ret) {
+    const bool down = direction == DIRECTION_DOWN;
+    if (r < 0)
+        return is_damaged(r) ? 0 : r;
+    *ret = r == 0 ? (down ? journal_file_newest_entry(f) + 1 : BEGINNING) : down ? p : p + 1;
+    return 0;
+}
+
 // In the sought boot, or right before or behind it. 0: the file has nothing of it.
 static int find_place_in_boot(const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
     const bool down = direction == DIRECTION_DOWN;
@@ -135,43 +144,47 @@ static int find_place_in_boot(const Location &l, JournalFile *f, Direction direc
     return is_damaged(r) ? 0 : r;
 }
 
-int find_place(cv_journal *j, const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
-    const bool down = direction == DIRECTION_DOWN;
-    const uint64_t end = journal_file_newest_entry(f) + 1;
-    const bool from_beginning = l.type == LOCATION_HEAD || (l.type != LOCATION_TAIL && down);
-    *ret = from_beginning ? BEGINNING : end; // also when the file knows none of the values
-    if (l.type == LOCATION_HEAD || l.type == LOCATION_TAIL)
-        return 0;
-
-    uint64_t p = find_entry(f, l), in_boot;
-    if (p > 0) {
-        *ret = down ? p : p + 1;
-        return 0;
-    }
-    const bool has_boot = l.monotonic_set && TRY(find_place_in_boot(l, f, direction, &in_boot)) > 0;
-    const bool by_number = has_series_of(f, l);
-    if (has_boot && !by_number) {
-        *ret = in_boot;
-        return 0;
-    }
-    if (by_number && !has_boot && !l.has_beginning && !has_numbers_of(f, l)) {
+// By the number. in_boot: the place in the sought boot, 0 when the file has nothing of it.
+static int find_place_in_series(cv_journal *j, const Location &l, JournalFile *f, Direction direction,
+                                uint64_t in_boot, uint64_t *ret) {
+    if (in_boot == 0 && !l.has_beginning && !has_numbers_of(f, l)) {
         *ret = BEGINNING;
         return 0;
     }
-    if (!by_number && !l.realtime_set)
+    uint64_t p;
+    const int r = journal_file_move_to_entry_by_seqnum(f, l.seqnum, direction, nullptr, &p);
+    TRY(take_found(f, r, p, direction, ret));
+    if (l.boot_seqnum == 0)
         return 0;
-    const int r = by_number ? journal_file_move_to_entry_by_seqnum(f, l.seqnum, direction, nullptr, &p)
-                            : journal_file_move_to_entry_by_realtime(f, l.realtime, direction, nullptr, &p);
-    if (r < 0)
-        return is_damaged(r) ? 0 : r;
-    *ret = r == 0 ? (down ? end : BEGINNING) : down ? p : p + 1;
-    if (by_number && l.boot_seqnum > 0) {
-        if (has_boot && l.is_lost)
-            *ret = std::min(*ret, in_boot);
-        if (!has_boot && find_later_boots(l, f, &p) > 0 && p < *ret && (l.is_lost || shares_numbers(j, l, f)))
-            *ret = p;
-    }
+    if (in_boot > 0)
+        *ret = l.is_lost ? std::min(*ret, in_boot) : *ret;
+    else if (find_later_boots(l, f, &p) > 0 && p < *ret && (l.is_lost || shares_numbers(j, l, f)))
+        *ret = p;
     return 0;
+}
+
+int find_place(cv_journal *j, const Location &l, JournalFile *f, Direction direction, uint64_t *ret) {
+    const bool down = direction == DIRECTION_DOWN;
+    const bool from_beginning = l.type == LOCATION_HEAD || (l.type != LOCATION_TAIL && down);
+    *ret = from_beginning ? BEGINNING // also when the file knows none of the values
+                          : journal_file_newest_entry(f) + 1;
+    if (l.type == LOCATION_HEAD || l.type == LOCATION_TAIL)
+        return 0;
+    uint64_t p = find_entry(f, l), in_boot = 0;
+    if (p > 0)
+        return take_found(f, 1, p, direction, ret);
+    if (l.monotonic_set)
+        TRY(find_place_in_boot(l, f, direction, &in_boot));
+    if (has_series_of(f, l))
+        return find_place_in_series(j, l, f, direction, in_boot, ret);
+    if (in_boot > 0) {
+        *ret = in_boot;
+        return 0;
+    }
+    if (!l.realtime_set)
+        return 0;
+    const int r = journal_file_move_to_entry_by_realtime(f, l.realtime, direction, nullptr, &p);
+    return take_found(f, r, p, direction, ret);
 }
 
 void estimate_realtime(cv_journal *j, Location *l) {
