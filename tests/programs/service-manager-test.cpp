@@ -303,7 +303,8 @@ TEST(ServiceManager, StartsServicesInFrozenSlices) {
     });
 }
 
-// A group may be frozen, or can't be made. No command stands still or runs as a part of process 1 for that.
+// A group may be frozen, or can't be made. No command stands still or runs as a part of process 1 for that,
+// and whoever calls is served when there is room again.
 TEST(ServiceManager, CommandsEnterTheirGroupByThemselves) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("cold.service",
@@ -314,17 +315,25 @@ TEST(ServiceManager, CommandsEnterTheirGroupByThemselves) {
         machine.unit("narrow.service", "[Service]\nType=oneshot\nRemainAfterExit=yes\nSlice=full.slice\n" +
                                            shell("echo 1 > /sys/fs/cgroup/full.slice/cgroup.max.descendants; "
                                                  "sleep 100 &"));
-        machine.unit("late.service", "[Unit]\nAfter=narrow.service\n[Service]\nSlice=full.slice\n"
-                                     "ExecStart=/bin/true\n");
-        machine.boot("cold.service narrow.service late.service");
+        machine.unit("late.socket", "[Unit]\nAfter=narrow.service\n[Socket]\nListenStream=/srv/door\n");
+        machine.unit("late.service", "[Unit]\nStartLimitBurst=1\nStartLimitIntervalSec=1s\n"
+                                     "[Service]\nSlice=full.slice\n" +
+                                         shell("echo served > /srv/late; exec sleep 100"));
+        machine.boot("cold.service narrow.service late.socket");
+        EXPECT_TRUE(machine.logs("late.socket: Changed dead -> listening"));
+        const int door = call(machine, "door");
         EXPECT_TRUE(machine.logs("late.service: Main process exited, code=exited, status=219/CGROUP"));
+        EXPECT_TRUE(machine.logs("late.socket: Changed running -> listening"));
         machine.inside([] {
+            std::ofstream("/sys/fs/cgroup/full.slice/cgroup.max.descendants") << "max" << std::flush;
             pid_t frozen = 0;
             for (int i = 0; i < 1000 && frozen == 0; i++, usleep(10000))
                 std::ifstream("/sys/fs/cgroup/system.slice/cold.service/.control/cgroup.procs") >> frozen;
             EXPECT_EQ(std::filesystem::read_symlink("/proc/" + std::to_string(frozen) + "/exe").filename(),
                       "corvane-executor");
         });
+        EXPECT_TRUE(machine.writes("late", "served"));
+        close(door);
     });
 }
 

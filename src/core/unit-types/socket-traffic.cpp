@@ -16,6 +16,7 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
+#include "shared/process/exit-codes.h"
 
 #include <arpa/inet.h>
 #include <limits.h>
@@ -396,7 +397,13 @@ int socket_dispatch_io(cv_event_source *, int fd, uint32_t revents, void *port) 
     return 0;
 }
 
-// There was no room for the service, for want of processes or the like. Callers wait until there may be.
+// For one more process, or its control group.
+static bool had_no_room(const Service *s) {
+    const ExecStatus &end = s->main_exec_status;
+    return s->result == SERVICE_FAILURE_RESOURCES || (end.code == CLD_EXITED && end.status == EXIT_CGROUP);
+}
+
+// Callers wait until there may be room for the service.
 static void rest(Socket *s) {
     socket_unwatch_fds(s);
     socket_set_state(s, SOCKET_LISTENING);
@@ -409,7 +416,7 @@ void socket_trigger_notify(Unit *u, Unit *other) {
     Socket *s = as<Socket>(u);
     if (!IN_SET(s->state, SOCKET_LISTENING, SOCKET_RUNNING) || s->accept)
         return;
-    const bool lacked_room = as<Service>(other)->result == SERVICE_FAILURE_RESOURCES;
+    const bool lacked_room = had_no_room(as<Service>(other));
     if (other->start_limit_hit && !lacked_room)
         return socket_enter_stop_pre(s, SOCKET_FAILURE_SERVICE_START_LIMIT_HIT);
     if (other->job)
