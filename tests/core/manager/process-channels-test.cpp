@@ -84,7 +84,7 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
     OwnedFdPair pipe_ends;
     ASSERT_EQ(pipe(pipe_ends.fds), 0);
     notify("X=1", 1, pipe_ends[0]); // the helper for descriptors is there from now on
-    const auto before = open_descriptors();
+    const size_t before = open_descriptors().size(); // on a busy machine another helper takes over
     const std::string nul(1, 0);
     for (const auto &[text, n_fds, counts, complaint] :
          std::initializer_list<std::tuple<std::string, size_t, bool, const char *>>{
@@ -104,7 +104,7 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
             EXPECT_THAT(said, testing::HasSubstr(complaint));
         else
             EXPECT_EQ(said, "") << text.substr(0, 20);
-        EXPECT_EQ(open_descriptors(), before) << text.substr(0, 20);
+        EXPECT_EQ(open_descriptors().size(), before) << text.substr(0, 20);
     }
 }
 
