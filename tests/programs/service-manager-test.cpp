@@ -96,9 +96,9 @@ TEST(ServiceManager, StartsServicesForSocketsAndTimers) {
     });
 }
 
-// Whoever calls meanwhile is served as soon as there is room again, and nothing stays of the starts that
-// failed.
-TEST(ServiceManager, PortsOutliveALackOfProcesses) {
+// Whoever calls or writes meanwhile is served as soon as there is room again, and nothing stays of the starts
+// that failed.
+TEST(ServiceManager, PortsAndPathsOutliveALackOfProcesses) {
     in_small_machine(
         [](SmallMachine &machine) {
             ASSERT_EQ(mkfifo(machine.folder.path("end").c_str(), 0600), 0);
@@ -106,16 +106,22 @@ TEST(ServiceManager, PortsOutliveALackOfProcesses) {
             machine.unit("door.service",
                          "[Unit]\nStartLimitBurst=1\nStartLimitIntervalSec=1s\n[Service]\nPrivateTmp=yes\n" +
                              shell("echo open > /srv/opened; exec sleep 100"));
+            machine.unit("letter.path", "[Path]\nPathExists=/srv/letter\n");
+            machine.unit("letter.service", "[Unit]\nStartLimitIntervalSec=1s\n[Service]\nRestart=on-failure\n"
+                                           "RestartSec=1ms\nExecStart=/bin/mv /srv/letter /srv/read\n");
             machine.unit("lack.service",
-                         "[Unit]\nAfter=door.socket\n[Service]\n" +
+                         "[Unit]\nAfter=door.socket letter.path\n[Service]\n" +
                              shell("cd /sys/fs/cgroup/pids; echo 0 > pids.max; "
                                    "echo begins > /srv/lack; read x < /srv/end; echo max > pids.max"));
-            machine.boot("door.socket lack.service");
+            machine.boot("door.socket letter.path lack.service");
             EXPECT_TRUE(machine.writes("lack", "begins"));
+            machine.folder.file("letter", "news");
+            EXPECT_TRUE(machine.logs("letter.service: Start request repeated too quickly."));
             const int door = call(machine, "door");
             EXPECT_TRUE(machine.logs("door.socket: Changed running -> listening"));
             std::ofstream(machine.folder.path("end")) << "now" << std::endl;
             EXPECT_TRUE(machine.writes("opened", "open"));
+            EXPECT_TRUE(machine.writes("read", "news"));
             close(door);
             machine.inside([] {
                 call_manager("StopUnit", "ss", "door.service", "replace");

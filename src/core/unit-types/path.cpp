@@ -13,6 +13,7 @@
 #include "core/manager/manager-jobs.h"
 #include "core/state/kept-lines.h"
 #include "core/unit-types/common-steps.h"
+#include "core/unit-types/service-steps.h"
 #include "core/units/implicit-dependencies.h"
 #include "core/units/unit-execution.h"
 #include "core/units/unit-loading.h"
@@ -284,7 +285,7 @@ static void path_trigger_notify(Unit *u, Unit *other) {
     check(!IN_SET(other->load_state, UNIT_STUB, UNIT_MERGED));
     if (!IN_SET(p->state, PATH_WAITING, PATH_RUNNING) || unit_stop_pending(u))
         return;
-    if (other->start_limit_hit)
+    if (other->start_limit_hit && !service_had_no_room(other))
         return enter_dead(p, PATH_FAILURE_UNIT_START_LIMIT_HIT);
     const bool is_over = UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(other));
     if (other->job || is_over != (p->state == PATH_RUNNING))

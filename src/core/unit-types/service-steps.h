@@ -10,6 +10,7 @@ bool service_keeps_control_pid(ServiceState state);
 bool service_keeps_watchdog(ServiceState state);
 bool service_has_processes(ServiceState state);
 bool service_is_over(ServiceState state); // or waits for its next run
+bool service_had_no_room(const Unit *u); // for one more process, or its control group: a later start may have
 // Stored descriptors keep a dead service's unit.
 ServiceState service_dead_state(const Service *s);
 void service_unwatch_main_pid(Service *s);

@@ -95,6 +95,14 @@ bool service_has_processes(ServiceState state) {
 
 bool service_is_over(ServiceState state) { return !(kept_in(state) & KEPT_WATCHES); }
 
+bool service_had_no_room(const Unit *u) {
+    if (u->type != UNIT_SERVICE)
+        return false;
+    const Service *s = as<Service>(u);
+    const ExecStatus &end = s->main_exec_status;
+    return s->result == SERVICE_FAILURE_RESOURCES || (end.code == CLD_EXITED && end.status == EXIT_CGROUP);
+}
+
 UnitActiveState service_active_state_of(const Service *s, ServiceState state) {
     // Nobody has to wait for a service that starts when everything else is done.
     if (s->type == SERVICE_IDLE &&

@@ -16,7 +16,6 @@
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 #include "fundamental/result.h"
-#include "shared/process/exit-codes.h"
 
 #include <arpa/inet.h>
 #include <limits.h>
@@ -397,12 +396,6 @@ int socket_dispatch_io(cv_event_source *, int fd, uint32_t revents, void *port) 
     return 0;
 }
 
-// For one more process, or its control group.
-static bool had_no_room(const Service *s) {
-    const ExecStatus &end = s->main_exec_status;
-    return s->result == SERVICE_FAILURE_RESOURCES || (end.code == CLD_EXITED && end.status == EXIT_CGROUP);
-}
-
 // Callers wait until there may be room for the service.
 static void rest(Socket *s) {
     socket_unwatch_fds(s);
@@ -416,7 +409,7 @@ void socket_trigger_notify(Unit *u, Unit *other) {
     Socket *s = as<Socket>(u);
     if (!IN_SET(s->state, SOCKET_LISTENING, SOCKET_RUNNING) || s->accept)
         return;
-    const bool lacked_room = had_no_room(as<Service>(other));
+    const bool lacked_room = service_had_no_room(other);
     if (other->start_limit_hit && !lacked_room)
         return socket_enter_stop_pre(s, SOCKET_FAILURE_SERVICE_START_LIMIT_HIT);
     if (other->job)
