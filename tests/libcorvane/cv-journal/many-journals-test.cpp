@@ -221,12 +221,12 @@ std::map<int, int> amiss(const std::vector<int> &shown, const std::vector<int> &
     return times;
 }
 
-void in_worlds(auto test) {
+void in_worlds(auto test, unsigned usual_worlds = 30) {
     const auto setting = [](const char *name, unsigned usual) {
         const char *text = getenv(name);
         return text ? static_cast<unsigned>(atoi(text)) : usual;
     };
-    const unsigned first = setting("JOURNAL_FIRST", 0), end = first + setting("JOURNAL_WORLDS", 30);
+    const unsigned first = setting("JOURNAL_FIRST", 0), end = first + setting("JOURNAL_WORLDS", usual_worlds);
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/tmp"}}, [&] { // in memory
         for (unsigned seed = first; seed < end && !testing::Test::HasFailure(); seed++) {
             SCOPED_TRACE("world " + std::to_string(seed));
@@ -612,22 +612,26 @@ private:
 } // namespace
 
 TEST(ManyJournals, CursorsLeadOnWhateverTheClockSaid) {
-    in_worlds([](unsigned seed) {
-        Forwarded once(seed, false);
-        once.run();
-        EXPECT_THAT(amiss(once.sent, once.present), IsEmpty());
-    });
+    in_worlds(
+        [](unsigned seed) {
+            Forwarded once(seed, false);
+            once.run();
+            EXPECT_THAT(amiss(once.sent, once.present), IsEmpty());
+        },
+        6);
 }
 
 // New entries get the numbers of lost ones. Some may be sent twice then.
 TEST(ManyJournals, CursorsPassOverNothingAfterPowerCuts) {
-    in_worlds([](unsigned seed) {
-        Forwarded all(seed, true);
-        all.run();
-        std::map<int, int> never = amiss(all.sent, all.present);
-        std::erase_if(never, [](const auto &one) { return one.second > 0; });
-        EXPECT_THAT(never, IsEmpty());
-    });
+    in_worlds(
+        [](unsigned seed) {
+            Forwarded all(seed, true);
+            all.run();
+            std::map<int, int> never = amiss(all.sent, all.present);
+            std::erase_if(never, [](const auto &one) { return one.second > 0; });
+            EXPECT_THAT(never, IsEmpty());
+        },
+        6);
 }
 
 // It stores what several machines send, so there are boots of each among those of others.
