@@ -61,7 +61,7 @@ void open_login_session(StartedCommand &c) {
          pam_strerror(session, r));
 
     const pid_t command = getpid();
-    if (NEED("PAM", safe_fork("(cv-pam)", FORK_CLOSE_ALL_FDS | FORK_REOPEN_LOG, nullptr),
+    if (NEED("PAM", safe_fork("(cv-session)", FORK_CLOSE_ALL_FDS | FORK_REOPEN_LOG, nullptr),
              "Failed to start the process that ends the login session: %m") == 0)
         end_session_after(command, session);
     add_login_variables(c, variables);
