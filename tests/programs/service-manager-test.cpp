@@ -133,6 +133,19 @@ TEST(ServiceManager, PortsAndPathsOutliveALackOfProcesses) {
         {"pids"});
 }
 
+// Nobody waits for a service that won't ever come.
+TEST(ServiceManager, PortsCloseWhenTheirServiceLacksAFile) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("door.socket", "[Socket]\nListenStream=/srv/door\n");
+        machine.unit("door.service", "[Service]\nEnvironmentFile=/nowhere\nExecStart=/bin/true\n");
+        machine.boot("door.socket");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        const int door = call(machine, "door");
+        EXPECT_TRUE(machine.logs("door.socket: Failed with result 'service-start-limit-hit'."));
+        close(door);
+    });
+}
+
 TEST(ServiceManager, RestartsWhatFails) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("again.service",

@@ -186,8 +186,8 @@ static int set_parameters(Service *s, ExecParameters *p) {
     return 0;
 }
 
-static int spawn(const char *caller, Service *s, ExecCommand *command, usec_t timeout, ExecFlags flags,
-                 PidRef *ret) {
+static int try_spawn(const char *caller, Service *s, ExecCommand *command, usec_t timeout, ExecFlags flags,
+                     PidRef *ret) {
     Unit *u = &s->meta;
     log_unit_debug(u, "Will spawn child (%s): %s", caller, command->path);
     TRY(unit_prepare_exec(u));
@@ -216,6 +216,14 @@ static int spawn(const char *caller, Service *s, ExecCommand *command, usec_t ti
     TRY(unit_watch_pidref(u, &process, true));
     *ret = process.release();
     return 0;
+}
+
+static int spawn(const char *caller, Service *s, ExecCommand *command, usec_t timeout, ExecFlags flags,
+                 PidRef *ret) {
+    const int r = try_spawn(caller, s, command, timeout, flags, ret);
+    if (IN_SET(r, -EAGAIN, -ENOMEM, -ENFILE, -EMFILE, -ENOSPC, -EDQUOT))
+        s->lacked_room = true;
+    return r;
 }
 
 int service_spawn_main(Service *s, ExecCommand *command, usec_t timeout, const char *caller, PidRef *ret) {

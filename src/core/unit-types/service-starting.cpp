@@ -144,6 +144,7 @@ static void forget_last_run(Service *s) {
     s->status_text = nullptr;
     s->status_errno = 0;
     s->result = s->reload_result = SERVICE_SUCCESS;
+    s->lacked_room = false;
     s->notify_state = NOTIFY_UNKNOWN;
     s->notify_access_override = _NOTIFY_ACCESS_INVALID;
     s->watchdog_original_usec = s->watchdog_usec;

@@ -100,7 +100,7 @@ bool service_had_no_room(const Unit *u) {
         return false;
     const Service *s = as<Service>(u);
     const ExecStatus &end = s->main_exec_status;
-    return s->result == SERVICE_FAILURE_RESOURCES || (end.code == CLD_EXITED && end.status == EXIT_CGROUP);
+    return s->lacked_room || (end.code == CLD_EXITED && end.status == EXIT_CGROUP);
 }
 
 UnitActiveState service_active_state_of(const Service *s, ServiceState state) {

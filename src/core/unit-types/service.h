@@ -182,6 +182,7 @@ struct Service {
     bool forbid_restart : 1;
     bool start_timeout_defined : 1;
     bool exec_fd_hot : 1;
+    bool lacked_room : 1; // for a process of this run, or what goes with it: a later start may have it
 };
 
 CV_API_BEGIN
