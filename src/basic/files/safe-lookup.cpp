@@ -288,6 +288,7 @@ int Walk::go_up() {
     if (flags & CHASE_STEP)
         return STEP_DONE;
     TRY(check_transition(here, parent));
+    come_home(parent);
     is_shut |= !leader_may(S_IXOTH, parent);
     here = static_cast<Place &&>(parent);
     return ON;

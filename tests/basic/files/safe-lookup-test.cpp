@@ -227,14 +227,15 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         ASSERT_EQ(lchown(folder.path(name).c_str(), HE, HE), 0) << name;
     };
     put("", 0, 0, 0711);
-    for (const char *file :
-         {"open/file", "open/secret", "open/groups", "closed/file", "closed/his/file", "his/new/secret"})
+    for (const char *file : {"open/file", "open/secret", "open/groups", "closed/file", "closed/his/file",
+                             "his/new/secret", "his/root's/file"})
         folder.file(file, "");
     put("open/secret", 0, 0, 0600);
     put("open/groups", 0, HIS_GROUP, 0660);
     put("closed", 0, 0, 0700);
     put("closed/his", HE, HE, 0755);
     put("his", HE, HE, 0755);
+    put("his/root's", 0, 0, 0700);
     put("his/new", HE, HE, 0700);
     put("his/new/secret", 0, 0, 0600);
     // The folder of a team, in which all files have a list of who may use them.
@@ -257,6 +258,7 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     put("all", 0, 0, 01777);
     folder.link("his/by-root", "../open");
     plant("his/now", "new");
+    plant("his/new/up", "..");
     plant("his/out", folder.path("open"));
     plant("his/team", "../listed");
     plant("his/shut", "../closed");
@@ -287,7 +289,7 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         {"all/others/file", yes, no},  {"all/others/groups", no, no},    {"his/shut/file", no, no},
         {"closed/his/up", no, no},     {"his/kernels", no, no},          {"his/root", no, no},
         {"open/given/file", yes, yes}, {"his/team/file", yes, no},       {"all/both/file", yes, no},
-        {"closed/his/same", yes, yes}, {"closed/his/above", no, no},
+        {"closed/his/same", yes, yes}, {"closed/his/above", no, no},     {"his/new/up/root's/file", yes, yes},
     };
     for (const auto &[path, reading, writing] : cases) {
         EXPECT_GE(found(path, CHASE_TO_LOOK), 0) << path;
