@@ -74,10 +74,11 @@ struct Look {
 };
 } // namespace
 static constinit Question questions[256] = {};
-// The disks of a server may have to wake up first. While one is gone, the others get less, and those of users
-// get that in all for a while. What healthy ones take doesn't count.
-static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, LESS_PATIENCE = USEC_PER_SEC,
-                        USUAL = 50 * USEC_PER_MSEC, A_WHILE = 10 * USEC_PER_SEC, GOOD_FOR = USEC_PER_SEC;
+// The disks of a server may have to wake up first. While one is gone, the others get less, as those of users
+// do, which get so much in all for a while: enough for a dozen services of a busy machine that all start with
+// a look at a disk far away. What healthy ones take doesn't count.
+static constexpr usec_t PATIENCE = 10 * USEC_PER_SEC, LESS_PATIENCE = USEC_PER_SEC, IN_ALL = 5 * USEC_PER_SEC,
+                        USUAL = 50 * USEC_PER_MSEC, A_WHILE = USEC_PER_MINUTE, GOOD_FOR = USEC_PER_SEC;
 static dev_t left_alone; // by the last look
 
 // It may stay for ever, and must keep nothing open as long.
@@ -163,12 +164,12 @@ int ask_in_time(int (*look)(const void *what), const void *what, int fd) {
         question->begin = begin;
         question->waited = 0;
     }
-    if (!question || question->waited >= LESS_PATIENCE)
+    if (!question || question->waited >= IN_ALL)
         return -EHOSTDOWN;
-    const int answer = ask(question, {look, what, fd}, LESS_PATIENCE - question->waited);
+    const int answer = ask(question, {look, what, fd}, LESS_PATIENCE);
     const usec_t took = now(CLOCK_MONOTONIC) - begin;
     question->waited += took > USUAL ? took : 0;
-    if (question->waited >= LESS_PATIENCE)
+    if (question->waited >= IN_ALL || is_pending(*question))
         log_warning("A user's file system, %u:%u, answers too slowly, leaving it alone for a while.",
                     major(question->device), minor(question->device));
     return answer;

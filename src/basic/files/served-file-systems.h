@@ -17,8 +17,8 @@ void stop_asking(void); // before another program takes the caller's place
 CV_API_END
 
 // What the function returns. Where process 1 may not go, a process of its own looks, with no descriptor but
-// the given one. -EHOSTDOWN when that takes longer than a second, or so many looks have, and for a while from
-// then on.
+// the given one. -EHOSTDOWN when that takes longer than a second, and for a while from then on when looks
+// have taken several.
 template <typename Look> int look_in_time(const Look &look, int fd = -EBADF) {
     return ask_in_time([](const void *own) { return (*static_cast<const Look *>(own))(); }, &look, fd);
 }

@@ -368,7 +368,8 @@ TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
             for (int i = 0; i < 20; i++)
                 (void) look((place + std::to_string(i)).c_str());
         };
-        EXPECT_LT(seconds_of([&] { look_often("/mnt/slow/"); }), 2) << "a second in all";
+        EXPECT_GE(look("/mnt/slow/key"), 0);
+        EXPECT_LT(seconds_of([&] { look_often("/mnt/slow/"); }), 6) << "some seconds in all";
         EXPECT_EQ(look("/mnt/slow/key"), -EHOSTDOWN);
         EXPECT_GE(look("/mnt/his/key"), 0) << "that is another one";
         his.delay = 60000;
