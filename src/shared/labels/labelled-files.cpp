@@ -63,6 +63,8 @@ int mkdirat_parents_label(int dir_fd, const char *path, mode_t mode) {
 
 // Each folder is made in the one that was found, so that nobody can change the way to it meanwhile.
 int mkdir_among_others(const char *path, mode_t mode) {
+    if (chase(path, nullptr, CHASE_TO_LOOK, nullptr, nullptr) >= 0)
+        return 0; // whoever's links lead there
     OwnedString name;
     const OwnedFd parent(TRY(make_parent_among_others(path, mode, Out(name))));
     const int r = mkdirat_label(parent.get(), name.get(), mode);

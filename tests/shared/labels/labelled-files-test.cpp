@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <string.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -55,6 +56,19 @@ TEST(LabelledFiles, HooksSurroundEachCreation) {
         EXPECT_EQ(mkdirat_parents_label(AT_FDCWD, folder.path("new/x").c_str(), 0755), -EACCES);
         EXPECT_FALSE(folder.has("new"));
     });
+}
+
+// Nothing is to be made behind somebody else's link, but what is there already is fine.
+TEST(LabelledFiles, DirectoriesThatAreThereNeedNoRights) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "changing owners needs root";
+    ScratchFolder folder;
+    folder.folder("root's/data");
+    folder.link("his/link", "../root's");
+    for (const char *name : {"his", "his/link"})
+        ASSERT_EQ(lchown(folder.path(name).c_str(), 1, 1), 0);
+    EXPECT_EQ(mkdir_among_others(folder.path("his/link/data").c_str(), 0755), 0);
+    EXPECT_EQ(mkdir_among_others(folder.path("his/link/new").c_str(), 0755), -ENOLINK);
 }
 
 TEST(LabelledFiles, SettingsOutliveAPowerCut) {
