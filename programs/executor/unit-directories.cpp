@@ -181,8 +181,9 @@ static int hand_over(const StartedCommand &c, int type, int place) {
     const uid_t uid = was_dynamic ? 0 : c.uid;
     const gid_t gid = was_dynamic && !gid_is_valid(c.gid) ? 0 : c.gid;
     TRY(fd_chown_recursive(place, uid, gid, private_part(c, type) ? 01777 : 07777));
-    const mode_t unfinished = uid_is_valid(uid) ? 0 : status.st_mode & S_ISUID; // by an earlier user's start
-    return fchmod_and_chown(place, mode | unfinished, uid, gid);
+    // What an earlier user's start has left halfway is for the next user's.
+    const bool waits = !uid_is_valid(uid) && tree_is_halfway(status.st_mode);
+    return fchmod_and_chown(place, waits ? status.st_mode & 07777 : mode, uid, gid);
 }
 
 static int make_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item) {

@@ -52,7 +52,8 @@ struct Level {
 // "..".
 class Walk {
 public:
-    explicit Walk(const Change &change) : change_(change), anybody_links_(anybody_links_files()) {}
+    Walk(const Change &change, bool goes_on)
+        : change_(change), keeps_links_(!goes_on || anybody_links_files()) {}
     ~Walk() {
         while (n_ > 0)
             free(levels_[--n_].entries);
@@ -70,7 +71,7 @@ private:
     OwnedFd fd_; // of the last level
     Level *levels_ = nullptr;
     size_t n_ = 0;
-    const bool anybody_links_;
+    const bool keeps_links_;
     bool has_warned_ = false;
 };
 
@@ -122,8 +123,9 @@ int Walk::change_entry(const char *name) {
         return -errno;
     if (S_ISDIR(status.st_mode))
         return enter(OwnedFd(TRY(fd_reopen(fd.get(), O_RDONLY | O_CLOEXEC | O_NOATIME))), status);
-    // The old owner may have linked other people's files into the tree.
-    if (anybody_links_ && status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid) {
+    // Other people's files may have a name here, as in a backup, and stay theirs. In a tree that was left
+    // halfway, they may just as well be those that had been given away already.
+    if (keeps_links_ && status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid) {
         if (!change_.has_owner(status))
             warn_once(fd.get());
         return 0;
@@ -151,16 +153,19 @@ int Walk::run(OwnedFd top, const struct stat &status) {
 }
 
 int Change::start(OwnedFd top) const {
-    // Should this be cut short and the old owner come back, the top would look as if all were still his.
-    const mode_t unfinished = uid_is_valid(uid) || gid_is_valid(gid) ? S_ISUID : 0;
     struct stat status;
     if (fstat(top.get(), &status) < 0)
         return -errno;
-    if (has_owner(status) && (status.st_mode & (~mask | unfinished) & 07777) == 0)
+    const bool gives = uid_is_valid(uid) || gid_is_valid(gid),
+               goes_on = gives && tree_is_halfway(status.st_mode);
+    if (has_owner(status) && !goes_on && (status.st_mode & ~mask & 07777) == 0)
         return 0;
-    (void) !fchmod(top.get(), (status.st_mode | unfinished) & 07777);
-    status.st_mode &= ~unfinished;
-    return Walk(*this).run(static_cast<OwnedFd &&>(top), status);
+    // Should this be cut short and the old owner come back, the top would look as if all were still his.
+    if (gives)
+        (void) !fchmod(top.get(), (status.st_mode & 0777) | TREE_IS_HALFWAY);
+    if (goes_on)
+        status.st_mode &= ~TREE_IS_HALFWAY;
+    return Walk(*this, goes_on).run(static_cast<OwnedFd &&>(top), status);
 }
 
 int path_chown_recursive(const char *path, uid_t uid, gid_t gid, mode_t mask, int flags) {

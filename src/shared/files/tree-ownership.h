@@ -2,11 +2,17 @@
 // Gives a whole tree to another user, and takes away what access lists granted to others.
 #include "fundamental/api.h"
 
+#include <sys/stat.h>
 #include <sys/types.h>
+
+// Until all is done, the top has special bits that nobody gives a directory together.
+constexpr mode_t TREE_IS_HALFWAY = S_ISUID | S_ISVTX;
+constexpr bool tree_is_halfway(mode_t mode) {
+    return (mode & (TREE_IS_HALFWAY | S_ISGID)) == TREE_IS_HALFWAY;
+}
 
 CV_API_BEGIN
 // 1: done, 0: the top was right already and everything below is taken to be. Modes keep the bits of the mask.
-// Until all is done, the top has the set-user-ID bit, which means nothing else for directories.
 int path_chown_recursive(const char *path, uid_t uid, gid_t gid, mode_t mask, int flags);
 int fd_chown_recursive(int fd, uid_t uid, gid_t gid, mode_t mask);
 CV_API_END

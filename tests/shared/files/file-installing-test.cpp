@@ -13,6 +13,7 @@
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <tuple>
 #include <unistd.h>
 
 class FileInstalling : public testing::Test {
@@ -68,6 +69,8 @@ TEST_F(FileInstalling, ATreeChangesHandsFromTheBottomUp) {
     EXPECT_EQ(status.st_uid, 1234u);
     EXPECT_EQ(status.st_gid, 1235u);
     EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 0755, 0), 0);
+    EXPECT_EQ(chmod(tree.c_str(), 06775), 0); // as people do for shared folders
+    EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 0);
     EXPECT_EQ(fd_chown_recursive(openat(fd.get(), "file", O_RDONLY | O_CLOEXEC), 0, 0, 07777), -ENOTDIR);
 }
 
@@ -108,19 +111,23 @@ TEST_F(FileInstalling, ATreeOfAnyDepthChangesHands) {
     });
 }
 
-// Without the kernel's protection the old owner may have linked them there.
+// A backup in it has files of others, who keep them. Only where the tree was left halfway they may be those
+// that somebody else was given, unless the old owner could link them there himself.
 TEST_F(FileInstalling, ATreeChangesHandsWithoutTheFilesOfOthers) {
     const std::string tree = folder + "/tree", setting = folder + "/setting";
     ASSERT_EQ(link((folder + "/file").c_str(), (tree + "/link").c_str()), 0);
-    for (const auto &[protects, owner] : {std::pair{'0', 0u}, {'1', 1234u}})
+    for (const auto &[protects, mode, owner] : {std::tuple{'1', 0755u, 0u},
+                                                {'0', 0755u | TREE_IS_HALFWAY, 0u},
+                                                {'1', 0755u | TREE_IS_HALFWAY, 1234u}})
         run_isolated({.namespaces = CLONE_NEWNS}, [&] {
             std::ofstream(setting) << protects;
             if (mount(setting.c_str(), "/proc/sys/fs/protected_hardlinks", nullptr, MS_BIND, nullptr) < 0 ||
                 chown(tree.c_str(), 1000, 1000) < 0)
                 GTEST_SKIP() << "no right to change settings and to give files away";
+            ASSERT_EQ(chmod(tree.c_str(), mode), 0);
             EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
             struct stat status;
             ASSERT_EQ(fstatat(fd.get(), "file", &status, 0), 0);
-            EXPECT_EQ(status.st_uid, owner) << protects;
+            EXPECT_EQ(status.st_uid, owner) << protects << " " << mode;
         });
 }
