@@ -61,9 +61,9 @@ static bool try_again(int error) {
 
 // An opening of the device that has the file already, in the same way. -ENOENT: there is none. -EBUSY: others
 // write to a part of it, such as a partition that they have mounted.
-static int open_attached(const struct stat &file, const struct loop_config &config) {
-    const bool overlaps = config.info.lo_offset == 0 && config.info.lo_sizelimit == 0 &&
-                          !(config.info.lo_flags & LO_FLAGS_READ_ONLY);
+static int open_attached(const struct stat &file, const struct loop_config &config, int level) {
+    const bool only_reads = config.info.lo_flags & LO_FLAGS_READ_ONLY,
+               overlaps = config.info.lo_offset == 0 && config.info.lo_sizelimit == 0 && !only_reads;
     const OwnedDirectory devices(opendir("/sys/block"));
     if (!devices)
         return -errno;
@@ -78,12 +78,16 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
         if (!fd || ioctl(fd.get(), LOOP_GET_STATUS64, &info) < 0 || info.lo_device != file.st_dev ||
             info.lo_inode != file.st_ino || info.lo_flags & LO_FLAGS_READ_ONLY)
             continue;
+        // People's tools name the file. Who has mounted it with them expects all in it once he has unmounted,
+        // which a reader of the same file system would put off.
+        if (only_reads && info.lo_file_name[0])
+            continue;
         if (info.lo_offset == config.info.lo_offset && info.lo_sizelimit == config.info.lo_sizelimit &&
             blockdev_get_sector_size(fd.get(), &sector_size) >= 0 && sector_size == config.block_size)
             return fd.release();
         if (overlaps)
-            return log_debug_errno(synthetic_errno(EBUSY), "%s gives others a part of the file to write to.",
-                                   node.get());
+            return log_full_errno(level, synthetic_errno(EBUSY),
+                                  "%s gives others a part of the file to write to.", node.get());
     }
     return -ENOENT;
 }
@@ -112,13 +116,13 @@ static int join_attached(int fd, const struct stat &file, int lock_op, const str
 }
 
 static int attach_or_join(int control, BackingFile *file, const struct stat &status, int lock_op,
-                          struct loop_config *config, LoopDevice **ret) {
+                          struct loop_config *config, int level, LoopDevice **ret) {
     // Only one at a time looks for the file, asks for a number and takes it.
     if (flock(control, LOCK_EX) < 0)
         return -errno;
     const OnExit unlock([&] { (void) flock(control, LOCK_UN); });
     // Also for who only reads: on a device of his own he would see what was there before the others began.
-    const OwnedFd attached(open_attached(status, *config));
+    const OwnedFd attached(open_attached(status, *config, level));
     if (attached) {
         (void) flock(control, LOCK_UN);
         return join_attached(attached.get(), status, lock_op, *config, ret);
@@ -138,7 +142,8 @@ static int attach_patiently(BackingFile *file, const struct stat &status, int lo
     if (!control)
         return -errno;
     for (uint64_t step = FIRST_STEP;; step += FIRST_STEP) {
-        const int r = attach_or_join(control.get(), file, status, lock_op, config, ret);
+        const int r = attach_or_join(control.get(), file, status, lock_op, config,
+                                     step < LAST_STEP ? LOG_DEBUG : LOG_WARNING, ret);
         if (!try_again(r))
             return r;
         if (step >= LAST_STEP)

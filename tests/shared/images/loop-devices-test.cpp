@@ -130,6 +130,9 @@ TEST_F(LoopDevices, AreSharedWithThoseWhoWrite) {
     EXPECT_EQ(second->backing_file, image);
     ASSERT_EQ(make(reader, O_RDONLY, LOCK_UN), 0); // and sees what the others write
     EXPECT_EQ(reader->node, node);
+    EXPECT_EQ(loop_device_set_filename(first.get(), "image"), 1);
+    ASSERT_EQ(make(reader, O_RDONLY, LOCK_UN), 0);
+    EXPECT_NE(reader->node, node); // people attach by name, and copy the file once they have unmounted it
     const OwnedFd file(open(image.c_str(), O_RDWR | O_CLOEXEC));
     ASSERT_EQ(loop_device_make(file.get(), O_RDWR, 1 << 20, 4096, 0, 0, LOCK_UN, Out(reader)), 0);
     EXPECT_NE(reader->node, node); // another part of the file
