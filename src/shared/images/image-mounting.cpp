@@ -265,11 +265,9 @@ int ImageMount::mount_file_system(PartitionDesignator d, const char *target) {
         return -EIDRM;
 
     const ProcFdPath node(p.mount_node_fd);
-    // The image may lie where nobody can write to it, or only others can, whose device this user shares.
+    // The image may lie where nobody can write to it.
     const bool writable = p.rw && is_writable(p.mount_node_fd);
-    const bool only_reads = flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY ||
-                            (m_->loop && (fcntl(m_->loop->fd, F_GETFL) & O_ACCMODE) == O_RDONLY);
-    const bool rw = writable && !only_reads;
+    const bool rw = writable && !(flags_ & DISSECT_IMAGE_MOUNT_READ_ONLY);
     const bool discard = flags_ & DISSECT_IMAGE_DISCARD ||
                          (flags_ & DISSECT_IMAGE_DISCARD_ON_LOOP && is_loop_device(p.node) > 0);
     const bool grow = rw && p.growfs && flags_ & DISSECT_IMAGE_GROWFS;

@@ -62,8 +62,7 @@ static bool try_again(int error) {
 // An opening of the device that has the file already, in the same way. -ENOENT: there is none. -EBUSY: others
 // write to a part of it, such as a partition that they have mounted.
 static int open_attached(const struct stat &file, const struct loop_config &config, int level) {
-    const bool only_reads = config.info.lo_flags & LO_FLAGS_READ_ONLY,
-               overlaps = config.info.lo_offset == 0 && config.info.lo_sizelimit == 0 && !only_reads;
+    const bool overlaps = config.info.lo_offset == 0 && config.info.lo_sizelimit == 0;
     const OwnedDirectory devices(opendir("/sys/block"));
     if (!devices)
         return -errno;
@@ -77,10 +76,6 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
         uint32_t sector_size;
         if (!fd || ioctl(fd.get(), LOOP_GET_STATUS64, &info) < 0 || info.lo_device != file.st_dev ||
             info.lo_inode != file.st_ino || info.lo_flags & LO_FLAGS_READ_ONLY)
-            continue;
-        // People's tools name the file. Who has mounted it with them expects all in it once he has unmounted,
-        // which a reader of the same file system would put off.
-        if (only_reads && info.lo_file_name[0])
             continue;
         if (info.lo_offset == config.info.lo_offset && info.lo_sizelimit == config.info.lo_sizelimit &&
             blockdev_get_sector_size(fd.get(), &sector_size) >= 0 && sector_size == config.block_size)
@@ -97,8 +92,7 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
 static int join_attached(int fd, const struct stat &file, int lock_op, const struct loop_config &config,
                          LoopDevice **ret) {
     OwnedLoopDevice d;
-    const int open_flags = config.info.lo_flags & LO_FLAGS_READ_ONLY ? O_RDONLY : O_RDWR;
-    const int r = loop_device_open_from_fd(fd, open_flags, lock_op | LOCK_NB, Out(d));
+    const int r = loop_device_open_from_fd(fd, O_RDWR, lock_op | LOCK_NB, Out(d));
     if (r == -EWOULDBLOCK && !(lock_op & LOCK_NB))
         return -EBUSY;
     TRY(r);
@@ -121,14 +115,17 @@ static int attach_or_join(int control, BackingFile *file, const struct stat &sta
     if (flock(control, LOCK_EX) < 0)
         return -errno;
     const OnExit unlock([&] { (void) flock(control, LOCK_UN); });
-    // Also for who only reads: on a device of his own he would see what was there before the others began.
-    const OwnedFd attached(open_attached(status, *config, level));
-    if (attached) {
-        (void) flock(control, LOCK_UN);
-        return join_attached(attached.get(), status, lock_op, *config, ret);
+    // Who only reads would keep the file system of the others in use: people copy, check and enlarge the
+    // image once those have ended.
+    if (!(config->info.lo_flags & LO_FLAGS_READ_ONLY)) {
+        const OwnedFd attached(open_attached(status, *config, level));
+        if (attached) {
+            (void) flock(control, LOCK_UN);
+            return join_attached(attached.get(), status, lock_op, *config, ret);
+        }
+        if (attached.get() != -ENOENT)
+            return attached.get();
     }
-    if (attached.get() != -ENOENT)
-        return attached.get();
     const int nr = ioctl(control, LOOP_CTL_GET_FREE);
     if (nr < 0)
         return -errno;

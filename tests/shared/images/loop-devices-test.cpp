@@ -118,7 +118,7 @@ TEST_F(LoopDevices, ShowAPartOrACopy) {
               -EBADFD);
 }
 
-TEST_F(LoopDevices, AreSharedWithThoseWhoWrite) {
+TEST_F(LoopDevices, AreSharedByThoseWhoWrite) {
     OwnedLoopDevice first, second, reader;
     ASSERT_EQ(make(first, O_RDWR, LOCK_EX), 0);
     const std::string node = first->node;
@@ -128,11 +128,8 @@ TEST_F(LoopDevices, AreSharedWithThoseWhoWrite) {
     ASSERT_EQ(make(second, O_RDWR, LOCK_EX), 0);
     EXPECT_EQ(second->node, node);
     EXPECT_EQ(second->backing_file, image);
-    ASSERT_EQ(make(reader, O_RDONLY, LOCK_UN), 0); // and sees what the others write
-    EXPECT_EQ(reader->node, node);
-    EXPECT_EQ(loop_device_set_filename(first.get(), "image"), 1);
     ASSERT_EQ(make(reader, O_RDONLY, LOCK_UN), 0);
-    EXPECT_NE(reader->node, node); // people attach by name, and copy the file once they have unmounted it
+    EXPECT_NE(reader->node, node); // or the file would stay in use after those who write
     const OwnedFd file(open(image.c_str(), O_RDWR | O_CLOEXEC));
     ASSERT_EQ(loop_device_make(file.get(), O_RDWR, 1 << 20, 4096, 0, 0, LOCK_UN, Out(reader)), 0);
     EXPECT_NE(reader->node, node); // another part of the file
