@@ -11,7 +11,6 @@
 #include "basic/log/log.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
-#include "basic/users/system-ids.h"
 #include "core/execution/execution-queries.h"
 #include "shared/files/tree-ownership.h"
 #include "shared/labels/labelled-files.h"
@@ -66,9 +65,11 @@ struct Places {
 
 } // namespace
 
+// 1: it was there.
 static int move(int from_folder, const char *from, int to_folder, const char *to) {
-    const int r = checked(renameat(from_folder, from, to_folder, to));
-    return IN_SET(r, -ENOENT, -EISDIR) ? 0 : r; // the latter for the link that has taken its place
+    if (renameat(from_folder, from, to_folder, to) >= 0)
+        return 1;
+    return IN_SET(errno, ENOENT, EISDIR) ? 0 : -errno; // the latter for the link that has taken its place
 }
 
 // Units whose directories lie in this one may have left a folder of links to them, which one link to the
@@ -156,15 +157,19 @@ static int make_place(const StartedCommand &c, int type, const ExecDirectoryItem
         TRY(mkdirat_safe_label(AT_FDCWD, closed_folder.get(), 0700, 0, 0, MKDIR_FOLLOW_SYMLINK));
     }
     const bool moves_alone = !item.only_create; // else with the item that it lies in
+    bool has_moved = false;
     if (moves_alone) {
         TRY(mkdirat_parents_label(AT_FDCWD, places.open.get(), 0755));
         TRY(mkdirat_parents_label(AT_FDCWD, path, 0755));
         if (type != EXEC_DIRECTORY_CONFIGURATION)
-            TRY(move_from_other_place(places, is_private));
+            has_moved = TRY(move_from_other_place(places, is_private)) > 0;
     }
     OwnedFd place(TRY(open_or_make(path, c.context.directories[type].mode)));
     if (is_private && moves_alone)
         TRY(link_to(places));
+    // Another unit may get the number that this one had until now.
+    if (has_moved && !is_private && !uid_is_valid(c.uid) && c.params.flags & EXEC_CHOWN_DIRECTORIES)
+        TRY(fd_chown_recursive(place.get(), 0, 0, 07777));
     return place.release();
 }
 
@@ -176,14 +181,10 @@ static int hand_over(const StartedCommand &c, int type, int place) {
         return checked(fchmod(place, mode));
     struct stat status;
     TRY(checked(fstat(place, &status)));
-    // Another unit may get the number that this one had until now.
-    const bool was_dynamic = !uid_is_valid(c.uid) && uid_is_dynamic(status.st_uid);
-    const uid_t uid = was_dynamic ? 0 : c.uid;
-    const gid_t gid = was_dynamic && !gid_is_valid(c.gid) ? 0 : c.gid;
-    TRY(fd_chown_recursive(place, uid, gid, private_part(c, type) ? 01777 : 07777));
+    TRY(fd_chown_recursive(place, c.uid, c.gid, private_part(c, type) ? 01777 : 07777));
     // What an earlier user's start has left halfway is for the next user's.
-    const bool waits = !uid_is_valid(uid) && tree_is_halfway(status.st_mode);
-    return fchmod_and_chown(place, waits ? status.st_mode & 07777 : mode, uid, gid);
+    const bool waits = !uid_is_valid(c.uid) && tree_is_halfway(status.st_mode);
+    return fchmod_and_chown(place, waits ? status.st_mode & 07777 : mode, c.uid, c.gid);
 }
 
 static int make_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item) {

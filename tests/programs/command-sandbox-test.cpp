@@ -177,7 +177,10 @@ TEST(CommandSandbox, DirectoriesFollowTheirUser) {
               "/var/lib/whole/part/kept\n\n/var/lib/private/whole/part:\nkept\n0\n"},
              {"new-part", "DynamicUser=yes\nStateDirectory=whole/new\n", look, "kept\n0\n"},
              {"without-user", "StateDirectory=whole\n", "stat -c %u $STATE_DIRECTORY $STATE_DIRECTORY/kept",
-              "0\n0\n0\n"}});
+              "0\n0\n0\n"},
+             // Large networks have people with the numbers that dynamic users get.
+             {"given", "StateDirectory=given\n", "chown 62345 $STATE_DIRECTORY", "0\n"},
+             {"still-given", "StateDirectory=given\n", "stat -c %u $STATE_DIRECTORY", "62345\n0\n"}});
     });
 }
 
