@@ -109,13 +109,21 @@ static int connect_journal(const StartedCommand &c) {
 
 static int open_nothing(int mode) { return checked(open("/dev/null", mode | O_NOCTTY | O_CLOEXEC)); }
 
+// Daemons that log to a file are often told to use /dev/stdout. Only its owner may open a pipe anew.
+static int give_to_user(const StartedCommand &c, int pipe) {
+    if (pipe >= 0 && uid_is_valid(c.uid))
+        (void) !fchown(pipe, c.uid, GID_INVALID);
+    return pipe;
+}
+
 // Early at boot, and in small systems, the log service isn't there. Users' services then write where their
 // manager does.
 enum class Log { Service, Kernel };
 static int open_log(const StartedCommand &c, Log log) {
     int fd = log == Log::Kernel ? -ENOENT : connect_journal(c);
     if (IN_SET(fd, -ENOENT, -ECONNREFUSED))
-        fd = open_output_writer(identifier(c), c.context.syslog_priority, c.context.syslog_level_prefix);
+        fd = give_to_user(
+            c, open_output_writer(identifier(c), c.context.syslog_priority, c.context.syslog_level_prefix));
     if (fd < 0 && c.params.runtime_scope != RUNTIME_SCOPE_SYSTEM)
         fd = checked(fcntl(manager_error_fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     if (fd >= 0)
@@ -135,7 +143,7 @@ static int open_with_console(const StartedCommand &c, int log_fd) {
     const int needed[] = {log.get(), console.get(), stream[0]};
     if (TRY(safe_fork_full("(cv-console)", nullptr, needed, ELEMENTSOF(needed),
                            FORK_CLOSE_ALL_FDS | FORK_DETACH, nullptr)) > 0)
-        return stream.release(1);
+        return give_to_user(c, stream.release(1));
     (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE); // they are for the command
     char text[4096];
     for (ssize_t n; (n = read(stream[0], text, sizeof text)) > 0;)
