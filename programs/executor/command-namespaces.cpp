@@ -6,6 +6,7 @@
 #include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
 #include "basic/process/namespace-entry.h"
+#include "basic/system/kernel-settings.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
@@ -55,6 +56,15 @@ static int try_as_user(const char *uid_map, const char *gid_map) {
     return r == -EPROTO ? -EPERM : r;
 }
 
+// Hardened machines allow none at all: there is no room to wait for.
+static int acquire_users(const char *uid_map, const char *gid_map) {
+    OwnedString limit;
+    const int r = userns_acquire(uid_map, gid_map);
+    const bool are_forbidden =
+        r == -ENOSPC && sysctl_read("user/max_user_namespaces", Out(limit)) >= 0 && streq(limit.get(), "0");
+    return are_forbidden ? -EPERM : r;
+}
+
 // What units share belongs to the user namespace of the process that made it, and only there an ordinary user
 // may enter it. If it isn't made yet the others wait until it is: setup_shareable_ns() unlocks the storage.
 static bool enter_owner_of(const int storage[2]) {
@@ -87,7 +97,7 @@ void make_user_namespace(StartedCommand &c) {
     constexpr char name[] = "user namespace";
     const OwnedString uid_map = identity_map(getuid(), c.uid), gid_map = identity_map(getgid(), c.gid);
     if (is_root)
-        (void) WISH(LOG_WARNING, "USER", c.user_namespace = userns_acquire(uid_map.get(), gid_map.get()),
+        (void) WISH(LOG_WARNING, "USER", c.user_namespace = acquire_users(uid_map.get(), gid_map.get()),
                     name);
     else if (is_asked_for || WISH(LOG_DEBUG, "USER", try_as_user(uid_map.get(), gid_map.get()), name))
         NEED("USER", enter_as_user(uid_map.get(), gid_map.get()), "Failed to set up user namespacing: %m");

@@ -169,7 +169,6 @@ TEST(FullMachine, StartsNothingWithoutItsNamespace) {
         const std::pair<const char *, const char *> cases[] = {{"PrivateNetwork", "225/NETWORK"},
                                                                {"PrivateIPC", "226/NAMESPACE"},
                                                                {"ProtectHostname", "226/NAMESPACE"},
-                                                               {"PrivateUsers", "217/USER"},
                                                                {"PrivateTmp", "226/NAMESPACE"}};
         std::string all;
         for (const auto &[setting, status] : cases) {
@@ -177,7 +176,11 @@ TEST(FullMachine, StartsNothingWithoutItsNamespace) {
                          std::string("[Service]\nExecStart=/bin/touch /srv/ran\n") + setting + "=yes\n");
             all += std::string(" ") + setting + ".service";
         }
-        machine.boot(all);
+        // Hardened machines allow no user namespace for good, so there a unit goes without.
+        machine.unit("users.service",
+                     "[Service]\nExecStart=/bin/sh -c 'echo ran > /srv/users'\nPrivateUsers=yes\n");
+        machine.boot(all + " users.service");
+        EXPECT_TRUE(machine.writes("users", "ran"));
         for (const auto &[setting, status] : cases)
             EXPECT_TRUE(machine.logs(std::string(setting) +
                                      ".service: Main process exited, code=exited, status=" + status));
@@ -194,8 +197,11 @@ TEST(ContainerLog, HasTheOutputOfServices) {
             "talk.service",
             "[Service]\nExecStart=/bin/sh -c 'seq 20000; seq -s, 800; kill -TERM $(grep -l ^@cv-output "
             "/proc/[0-9]*/cmdline | cut -d/ -f3); echo more; echo less >&2'\n");
-        machine.boot("talk.service");
-        for (const char *line : {"sh: 1\n", "sh: 20000\n", ",799,800\n", "sh: more\n", "sh: less\n"})
+        machine.unit("file.service",
+                     "[Service]\nUser=daemon\nExecStart=/bin/sh -c 'echo anew > /proc/self/fd/2'\n");
+        machine.boot("talk.service file.service");
+        for (const char *line :
+             {"sh: 1\n", "sh: 20000\n", ",799,800\n", "sh: more\n", "sh: less\n", "sh: anew\n"})
             EXPECT_TRUE(machine.logs(line));
     });
 }
