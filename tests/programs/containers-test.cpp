@@ -101,7 +101,8 @@ struct Containers : testing::TestWithParam<Container> {};
 TEST_P(Containers, StartUnitsAndEnd) {
     in_small_machine([](SmallMachine &machine) {
         machine.confine = GetParam().confine;
-        machine.unit("plain.service", "[Service]\nType=oneshot\nExecStart=/bin/touch /srv/plain\n");
+        machine.unit("plain.service",
+                     "[Service]\nType=oneshot\nExecStart=/bin/sh -c 'echo ran > /srv/plain'\n");
         machine.unit(
             "hardened.service",
             "[Service]\nType=oneshot\nUser=daemon\nRuntimeDirectory=%p\nPrivateTmp=yes\nPrivateDevices=yes\n"
@@ -116,7 +117,7 @@ TEST_P(Containers, StartUnitsAndEnd) {
         machine.unit("door.service", "[Service]\nExecStart=/bin/cat\n");
         machine.boot("plain.service hardened.service door.socket");
         EXPECT_TRUE(machine.logs("door.socket: Changed start-chown -> listening"));
-        EXPECT_TRUE(machine.writes("plain", ""));
+        EXPECT_TRUE(machine.writes("plain", "ran"));
         EXPECT_TRUE(machine.writes("hardened", "secret"));
         EXPECT_TRUE(machine.logs("default.target: Job"));
         machine.send(SIGRTMIN + 4);

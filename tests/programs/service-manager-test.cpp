@@ -704,8 +704,9 @@ TEST(ServiceManager, ReloadsKeepWhatClientsSet) {
             call_manager("StartTransientUnit", "ssa(sv)a(sa(sv))", "extra.service", "fail", 3, "ExecStart",
                          "a(sasb)", 1, "/bin/sleep", 2, "sleep", "100", 0, "ExecReload", "a(sasb)", 1,
                          "/bin/sh", 3, "sh", "-c",
-                         "kill -0 $MAINPID && cat /run/credentials/*/* > /srv/reloaded", 0, "SetCredential",
-                         "a(say)", 1, "token", 6, 's', 'e', 'c', 'r', 'e', 't', 0);
+                         "kill -0 $MAINPID && until cat /run/credentials/extra.service/* > /srv/reloaded; "
+                         "do sleep 0.1; done",
+                         0, "SetCredential", "a(say)", 1, "token", 6, 's', 'e', 'c', 'r', 'e', 't', 0);
             struct stat status;
             EXPECT_EQ(stat("/run/corvane/transient/extra.service", &status), 0);
             EXPECT_EQ(status.st_mode & 0777, 0600u);
