@@ -12,6 +12,7 @@
 #include "libcorvane/cv-journal/journal-reader.h"
 
 #include <poll.h>
+#include <string.h>
 #include <sys/inotify.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -143,20 +144,22 @@ static int determine_change(cv_journal *j) {
 static int process_events(cv_journal *j) {
     if (!j->has_untold_changes)
         j->last_invalidate_counter = j->invalidate_counter;
-    const unsigned n_files = hashmap_size(j->files);
+    bool has_moved = false;
     for (int any = 0;; any = 1) {
         InotifyEventBuffer buffer;
         const ssize_t n = read(j->inotify_fd, &buffer, sizeof buffer);
         if (n < 0) {
             const int r = errno != EAGAIN && errno != EINTR ? -errno : any;
-            // Their entries may have moved to a directory that wasn't there before.
-            if (hashmap_size(j->files) < n_files)
+            if (has_moved) // to a directory that wasn't there before
                 (void) reiterate_all_paths(j);
             return r;
         }
         const struct inotify_event *e = nullptr;
-        while (inotify_event_next(&buffer, static_cast<size_t>(n), &e, LOG_DEBUG) > 0)
+        while (inotify_event_next(&buffer, static_cast<size_t>(n), &e, LOG_DEBUG) > 0) {
             process_inotify_event(j, e);
+            // A vacuum only takes archived files, whose names have an "@".
+            has_moved = has_moved || (e->mask & IN_DELETE && e->len > 0 && !strchr(e->name, '@'));
+        }
     }
 }
 

@@ -60,6 +60,7 @@ static bool is_shown_now(const cv_journal *j, const JournalFile *f) {
 enum class Offer {
     Waits,  // since before the last entry was shown
     Next,   // behind what the file has shown
+    First,  // from a file that came later
     Sought, // from the reader's place
 };
 
@@ -77,8 +78,7 @@ static bool was_shown(cv_journal *j, const JournalFile *f, Direction direction, 
                           ? compare_numbers(f->current_monotonic, l.monotonic)
                           : compare_numbers(f->current_realtime, l.realtime);
     // The first entry of a new file may stand at the end of the full one, too.
-    const bool is_first = !is_sought && f->current_seqnum == f->header->head_entry_seqnum;
-    if (direction == DIRECTION_DOWN ? order > 0 && !is_first : order < 0)
+    if (direction == DIRECTION_DOWN ? order > 0 && offer != Offer::First : order < 0)
         return false;
     return is_sought || is_shown_now(j, f) || was_shown_by_others(j, f, direction);
 }
@@ -90,7 +90,8 @@ static void pass_over(JournalFile *f, Direction direction) {
 
 // Finds the next entry that a file has to offer: 1, or 0 without one.
 static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
-    const bool goes_on = f->last_direction == direction;
+    const bool goes_on = f->last_direction == direction,
+               is_new = f->place == BEGINNING && f->last_direction != DIRECTION_UP;
     const uint64_t newest = journal_file_newest_entry(f);
     if (newest == 0 && mmap_cache_fd_got_sigbus(f->cache_fd)) // there are zeros in place of the file
         return -EIO;
@@ -105,6 +106,7 @@ static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
 
     Offer offer = goes_on && f->location_type == LOCATION_SEEK         ? Offer::Waits
                   : f->place == 0 || j->location.type == LOCATION_SEEK ? Offer::Sought
+                  : is_new                                             ? Offer::First
                                                                        : Offer::Next;
     if (offer == Offer::Sought)
         TRY(find_place(j, j->location, f, direction, &f->place));
@@ -123,7 +125,7 @@ static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
         if (!was_shown(j, f, direction, offer))
             return 1;
         pass_over(f, direction);
-        offer = offer == Offer::Waits ? Offer::Next : offer;
+        offer = offer == Offer::Sought ? offer : Offer::Next;
     }
 }
 

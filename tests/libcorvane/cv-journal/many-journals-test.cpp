@@ -335,6 +335,41 @@ TEST(ManyJournals, TakeNoLongerWithAWrongClock) {
     });
 }
 
+// Whoever shows the lines around one that was found does that all the time.
+TEST(ManyJournals, TurnBackAtOnce) {
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/tmp"}}, [] {
+        constexpr int n_files = 100, n_turns = 40;
+        const ScratchFolder scratch;
+        std::unique_ptr<JournalWriter> w;
+        for (int i = 0; i < n_files; i++) {
+            auto next = std::make_unique<JournalWriter>(scratch.path(std::to_string(i) + ".journal"),
+                                                        JOURNAL_FILE_COMPRESS, w ? w->get() : nullptr);
+            next->realtime += static_cast<usec_t>(i) * USEC_PER_MINUTE;
+            next->monotonic += static_cast<usec_t>(i) * USEC_PER_MINUTE;
+            next->add({"N=0"});
+            w = std::move(next);
+        }
+        OwnedJournal j;
+        ASSERT_EQ(cv_journal_open_directory(Out(j), scratch.path().c_str(), 0), 0);
+        const auto time_of = [&](auto turn) {
+            const usec_t begin = now(CLOCK_THREAD_CPUTIME_ID);
+            for (int i = 0; i < n_turns; i++)
+                turn();
+            return now(CLOCK_THREAD_CPUTIME_ID) - begin;
+        };
+        const auto seek = [&] {
+            cv_journal_seek_realtime_usec(j.get(), w->realtime / 2 + 500'000 * USEC_PER_SEC);
+            ASSERT_EQ(cv_journal_next(j.get()), 1);
+        };
+        seek(); // the first one also reads the files
+        const usec_t seeking = time_of(seek), turning = time_of([&] {
+                         ASSERT_EQ(cv_journal_previous(j.get()), 1);
+                         ASSERT_EQ(cv_journal_next(j.get()), 1);
+                     });
+        EXPECT_LT(turning, 5 * seeking);
+    });
+}
+
 TEST(ManyJournals, WhoeverFollowsSeesEachEntryOnce) {
     in_worlds([](unsigned seed) {
         const auto clocks = static_cast<Clocks>(seed % 3);
