@@ -2,6 +2,7 @@
 
 #include "basic/text/string-vector.h"
 #include "core/bus/bus-connections.h"
+#include "core/bus/manager-signals.h"
 #include "core/bus/object-tree.h"
 #include "core/bus/unit-signals.h"
 #include "core/jobs/job-life.h"
@@ -13,8 +14,7 @@
 static int send_new(cv_bus *bus, void *job) {
     const auto *j = static_cast<Job *>(job);
     const OwnedString path(TRY_NEW(job_dbus_path(j)));
-    return cv_bus_emit_signal(bus, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", "JobNew", "uos", j->id,
-                              path.get(), j->unit->id);
+    return emit_manager_signal(bus, "JobNew", j->id, path.get(), j->unit->id);
 }
 
 static int send_changed(cv_bus *bus, void *job) {
@@ -25,8 +25,8 @@ static int send_changed(cv_bus *bus, void *job) {
 static int send_removed(cv_bus *bus, void *job) {
     const auto *j = static_cast<Job *>(job);
     const OwnedString path(TRY_NEW(job_dbus_path(j)));
-    return cv_bus_emit_signal(bus, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", "JobRemoved", "uoss", j->id,
-                              path.get(), j->unit->id, job_result_to_string(j->result));
+    return emit_manager_signal(bus, "JobRemoved", j->id, path.get(), j->unit->id,
+                               job_result_to_string(j->result));
 }
 
 void bus_job_send_change_signal(Job *j) {

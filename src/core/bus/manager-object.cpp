@@ -3,7 +3,9 @@
 #include "core/bus/job-object.h"
 #include "core/bus/manager-methods.h"
 #include "core/bus/manager-properties.h"
+#include "core/bus/manager-signals.h"
 #include "core/bus/object-tables.h"
+#include "core/bus/object-tree.h"
 #include "core/bus/property-helpers.h"
 #include "core/bus/service-object.h"
 #include "core/bus/transient-units.h"
@@ -291,3 +293,15 @@ constexpr cv_bus_vtable bus_manager_vtable[] = {
     bus_signal("Reloading", "b", "active\0"),
     bus_vtable_end(),
 };
+
+int emit_manager_signal(cv_bus *bus, const char *name, ...) {
+    const cv_bus_vtable *row = std::end(bus_manager_vtable) - 1; // signals stand last
+    while (row->type != _CV_BUS_VTABLE_SIGNAL || !streq(row->x.signal.member, name))
+        check(row-- > bus_manager_vtable);
+    va_list values;
+    va_start(values, name);
+    const int r = cv_bus_emit_signalv(bus, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", name,
+                                      row->x.signal.signature, values);
+    va_end(values);
+    return r;
+}

@@ -17,25 +17,21 @@ void bus_manager_send_finished(Manager *m, usec_t firmware, usec_t loader, usec_
                                usec_t userspace, usec_t total) {
     check(m);
     send_to_all(m, "finished", [=](cv_bus *bus) {
-        return cv_bus_emit_signal(bus, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", "StartupFinished",
-                                  "tttttt", firmware, loader, kernel, initrd, userspace, total);
+        return emit_manager_signal(bus, "StartupFinished", firmware, loader, kernel, initrd, userspace,
+                                   total);
     });
 }
 
 void bus_manager_send_reloading(Manager *m, bool active) {
     check(m);
-    send_to_all(m, "reloading", [=](cv_bus *bus) {
-        return cv_bus_emit_signal(bus, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", "Reloading", "b",
-                                  int(active));
-    });
+    send_to_all(m, "reloading",
+                [=](cv_bus *bus) { return emit_manager_signal(bus, "Reloading", int(active)); });
 }
 
 void bus_manager_send_unit_files_changed(Manager *m) {
     check(m);
-    send_to_all(m, "UnitFilesChanged", [](cv_bus *bus) {
-        return cv_bus_emit_signal(bus, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", "UnitFilesChanged",
-                                  nullptr);
-    });
+    send_to_all(m, "UnitFilesChanged",
+                [](cv_bus *bus) { return emit_manager_signal(bus, "UnitFilesChanged"); });
 }
 
 void bus_manager_send_change_signal(Manager *m) {

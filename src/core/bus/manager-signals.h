@@ -10,3 +10,6 @@ void bus_manager_send_change_signal(Manager *m);
 CV_API_END
 
 void bus_manager_send_unit_files_changed(Manager *m);
+
+// One of the signals in the manager's table, with the values that it lists there.
+int emit_manager_signal(cv_bus *bus, const char *name, ...);

@@ -1,6 +1,7 @@
 #include "core/bus/unit-signals.h"
 
 #include "core/bus/bus-connections.h"
+#include "core/bus/manager-signals.h"
 #include "core/bus/object-tree.h"
 #include "core/units/unit-queues.h"
 #include "fundamental/memory-blocks.h"
@@ -8,8 +9,7 @@
 
 static int send_unit_signal(cv_bus *bus, Unit *u, const char *signal) {
     const OwnedString path(TRY_NEW(unit_dbus_path(u)));
-    return cv_bus_emit_signal(bus, BUS_MANAGER_PATH, BUS_MANAGER_NAME ".Manager", signal, "so", u->id,
-                              path.get());
+    return emit_manager_signal(bus, signal, u->id, path.get());
 }
 
 static int send_new(cv_bus *bus, void *unit) {
