@@ -11,7 +11,6 @@
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-names.h"
 #include "core/bus/unit-settings.h"
-#include "core/manager/manager-jobs.h"
 #include "core/state/kept-lines.h"
 #include "core/unit-types/autofs.h"
 #include "core/unit-types/common-steps.h"
@@ -48,10 +47,6 @@ static constexpr StateTable<AutomountState, _AUTOMOUNT_STATE_MAX> states{{
     {AUTOMOUNT_RUNNING, UNIT_ACTIVE},
     {AUTOMOUNT_FAILED, UNIT_FAILED},
 }};
-
-static Unit *mount_unit(const Automount *a) {
-    return unit_has_dependency(&a->meta, UNIT_ATOM_TRIGGERS, nullptr);
-}
 
 static void automount_init(Unit *u) {
     Automount *a = as<Automount>(u);
@@ -179,7 +174,7 @@ static int automount_load(Unit *u) {
 }
 
 static bool automount_may_gc(Unit *u) {
-    Unit *mount = mount_unit(as<Automount>(u));
+    Unit *mount = triggered_unit(u);
     return !mount || !UNIT_VTABLE(mount)->may_gc || UNIT_VTABLE(mount)->may_gc(mount);
 }
 
@@ -316,19 +311,6 @@ static void enter_waiting(Automount *a) {
 
 // ---- Requests ----
 
-static int queue_job(Automount *a, JobType type, const char *what) {
-    Unit *u = &a->meta, *mount = mount_unit(a);
-    if (!mount) {
-        log_unit_error(u, "Unit to trigger vanished.");
-        return -ENOENT;
-    }
-    BusError error;
-    const int r = manager_add_job(u->manager, type, mount, JOB_REPLACE, nullptr, &error, nullptr);
-    if (r < 0)
-        log_unit_warning(u, "Failed to queue %s job: %s", what, BusErrorText(&error, r).text);
-    return r;
-}
-
 static void enter_running(Automount *a) {
     Unit *u = &a->meta;
     if (u->load_state != UNIT_LOADED) {
@@ -352,7 +334,7 @@ static void enter_running(Automount *a) {
         log_unit_info(u, "Automount point already active?");
         return answer(a, a->tokens, 0);
     }
-    if (queue_job(a, JOB_START, "mount startup") < 0)
+    if (queue_triggered_job(u, JOB_START, "mount startup") < 0)
         return enter_dead(a, AUTOMOUNT_FAILURE_RESOURCES);
     set_state(a, AUTOMOUNT_RUNNING);
 }
@@ -378,7 +360,8 @@ static void serve_mount_request(Automount *a, const autofs_v5_packet &packet) {
 static void serve_unmount_request(Automount *a, const autofs_v5_packet &packet) {
     log_unit_debug(&a->meta, "Got direct umount request on %s", a->where);
     stop_expiring(a);
-    if (remember(a, &a->expire_tokens, packet.wait_queue_token) < 0 || queue_job(a, JOB_STOP, "unmount") < 0)
+    if (remember(a, &a->expire_tokens, packet.wait_queue_token) < 0 ||
+        queue_triggered_job(&a->meta, JOB_STOP, "unmount") < 0)
         enter_dead(a, AUTOMOUNT_FAILURE_RESOURCES);
 }
 

@@ -1,9 +1,13 @@
 #pragma once
-// What all types of units do alike: changing their state.
+// What types of units do alike: changing their state, and starting what they trigger.
 #include "basic/log/log.h"
 #include "basic/text/text-edit.h"
 #include "core/bus/unit-signals.h"
+#include "core/jobs/job-life.h"
+#include "core/manager/manager-jobs.h"
+#include "core/units/activation-details.h"
 #include "core/units/unit-dependencies.h"
+#include "core/units/unit-loading.h"
 #include "core/units/unit-messages.h"
 #include "core/units/unit-starting.h"
 #include "core/units/unit-states.h"
@@ -80,6 +84,40 @@ inline int trust_kernel(Unit *u, char **path, const char *kernels_path) {
     u->load_state = UNIT_LOADED;
     u->load_error = 0;
     return 1;
+}
+
+inline Unit *triggered_unit(const Unit *u) { return unit_has_dependency(u, UNIT_ATOM_TRIGGERS, nullptr); }
+
+// The service of the same name, where the unit's file names no other.
+inline int add_triggered_unit(Unit *u) {
+    if (triggered_unit(u))
+        return 0;
+    Unit *service;
+    TRY(unit_load_related_unit(u, ".service", &service));
+    return unit_add_two_dependencies(u, UNIT_BEFORE, UNIT_TRIGGERS, service, true, UNIT_DEPENDENCY_IMPLICIT);
+}
+
+inline Unit *triggered_unit_or_warn(const Unit *u) {
+    Unit *triggered = triggered_unit(u);
+    if (!triggered)
+        log_unit_error(u, "Unit to trigger vanished.");
+    return triggered;
+}
+
+// Queues a job for the unit that this one triggers. The log is told of a failure.
+inline int queue_triggered_job(const Unit *u, JobType type, const char *what,
+                               ActivationDetails *details = nullptr) {
+    Unit *triggered = triggered_unit_or_warn(u);
+    if (!triggered)
+        return -ENOENT;
+    BusError error;
+    Job *job;
+    const int r = manager_add_job(u->manager, type, triggered, JOB_REPLACE, nullptr, &error, &job);
+    if (r < 0)
+        log_unit_warning(u, "Failed to queue %s job: %s", what, BusErrorText(&error, r).text);
+    else
+        job_set_activation_details(job, details);
+    return r;
 }
 
 // Everything that isn't needed to shut down goes before.

@@ -9,8 +9,6 @@
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"
 #include "core/bus/unit-settings.h"
-#include "core/jobs/job-life.h"
-#include "core/manager/manager-jobs.h"
 #include "core/state/kept-lines.h"
 #include "core/unit-types/common-steps.h"
 #include "core/unit-types/service-steps.h"
@@ -49,9 +47,6 @@ static constexpr StateTable<PathState, _PATH_STATE_MAX> states{{
 }};
 
 static auto specs_of(const Path *p) { return each_in_list<&PathSpec::spec>(p->specs); }
-static Unit *triggered_unit(const Path *p) {
-    return unit_has_dependency(&p->meta, UNIT_ATOM_TRIGGERS, nullptr);
-}
 
 static void path_init(Unit *u) {
     Path *p = as<Path>(u);
@@ -67,15 +62,6 @@ static void path_done(Unit *u) {
 }
 
 // ---- Loading ----
-
-static int add_triggered_unit(Path *p) {
-    if (triggered_unit(p))
-        return 0;
-    Unit *service;
-    TRY(unit_load_related_unit(&p->meta, ".service", &service));
-    return unit_add_two_dependencies(&p->meta, UNIT_BEFORE, UNIT_TRIGGERS, service, true,
-                                     UNIT_DEPENDENCY_IMPLICIT);
-}
 
 static int add_default_dependencies(Unit *u) {
     if (!u->default_dependencies)
@@ -97,7 +83,7 @@ static int path_load(Unit *u) {
         p->trigger_limit.interval = 2 * USEC_PER_SEC;
     if (p->trigger_limit.burst == UINT_MAX)
         p->trigger_limit.burst = 200;
-    TRY(add_triggered_unit(p));
+    TRY(add_triggered_unit(u));
     for (const PathSpec *s : specs_of(p))
         TRY(unit_require_mounts_for(u, s->path, UNIT_DEPENDENCY_FILE));
     TRY(add_default_dependencies(u));
@@ -137,24 +123,11 @@ static void enter_running(Path *p, const char *trigger_path) {
         log_unit_warning(u, "Trigger limit hit, refusing further activation.");
         return enter_dead(p, PATH_FAILURE_TRIGGER_LIMIT_HIT);
     }
-    Unit *triggered = triggered_unit(p);
-    if (!triggered) {
-        log_unit_error(u, "Unit to trigger vanished.");
-        return enter_dead(p, PATH_FAILURE_RESOURCES);
-    }
     const OwnedActivationDetails details = describe_trigger(p, trigger_path);
-    if (!details) {
+    if (!details)
         log_oom();
+    if (!details || queue_triggered_job(u, JOB_START, "unit startup", details.get()) < 0)
         return enter_dead(p, PATH_FAILURE_RESOURCES);
-    }
-    BusError error;
-    Job *job;
-    const int r = manager_add_job(u->manager, JOB_START, triggered, JOB_REPLACE, nullptr, &error, &job);
-    if (r < 0) {
-        log_unit_warning(u, "Failed to queue unit startup job: %s", BusErrorText(&error, r).text);
-        return enter_dead(p, PATH_FAILURE_RESOURCES);
-    }
-    job_set_activation_details(job, details.get());
     p->triggered = now(CLOCK_MONOTONIC);
     set_state(p, PATH_RUNNING);
 }
@@ -224,7 +197,7 @@ static int watch_all(Path *p) {
 }
 
 static void enter_waiting(Path *p, CheckReason reason) {
-    if (Unit *triggered = triggered_unit(p);
+    if (Unit *triggered = triggered_unit(&p->meta);
         triggered && !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(triggered)))
         return set_state(p, PATH_RUNNING);
     if (is_triggered(p, reason))
@@ -305,7 +278,7 @@ static void path_job_ended(Unit *u) {
     const Path *p = as<Path>(u);
     if (p->state == PATH_WAITING)
         listen(p, CV_EVENT_ON);
-    if (Unit *triggered = p->state == PATH_RUNNING ? triggered_unit(p) : nullptr)
+    if (Unit *triggered = p->state == PATH_RUNNING ? triggered_unit(u) : nullptr)
         unit_submit_to_trigger_notify_queue(triggered);
 }
 
@@ -449,7 +422,7 @@ static constexpr StreamLine<Path> lines[] = {
 
 static void path_dump(Unit *u, FILE *f, const char *prefix) {
     const Path *p = as<Path>(u);
-    const Unit *triggered = triggered_unit(p);
+    const Unit *triggered = triggered_unit(u);
     prefix = or_empty(prefix);
     fprintf(f,
             "%sPath State: %s\n%sResult: %s\n%sUnit: %s\n%sMakeDirectory: %s\n%sDirectoryMode: %04o\n"

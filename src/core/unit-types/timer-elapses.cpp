@@ -167,11 +167,9 @@ static int arm(Timer *t, cv_event_source **source, const char *kind, clockid_t c
 
 void timer_enter_waiting(Timer *t, bool clock_set) {
     Unit *u = &t->meta;
-    const Unit *triggered = unit_has_dependency(u, UNIT_ATOM_TRIGGERS, nullptr);
-    if (!triggered) {
-        log_unit_error(u, "Unit to trigger vanished.");
+    const Unit *triggered = triggered_unit_or_warn(u);
+    if (!triggered)
         return timer_enter_dead(t, TIMER_FAILURE_RESOURCES);
-    }
     Elapses e = {.now = {}, .userspace = u->manager->timestamps[MANAGER_TIMESTAMP_USERSPACE].monotonic};
     triple_timestamp_now(&e.now);
     for (TimerValue *v : each_in_list<&TimerValue::value_links>(t->values))

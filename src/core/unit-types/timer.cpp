@@ -6,8 +6,6 @@
 #include "basic/text/text-edit.h"
 #include "basic/users/user-identity.h"
 #include "core/bus/unit-settings.h"
-#include "core/jobs/job-life.h"
-#include "core/manager/manager-jobs.h"
 #include "core/state/kept-lines.h"
 #include "core/unit-types/common-steps.h"
 #include "core/units/unit-execution.h"
@@ -77,19 +75,6 @@ static void timer_done(Unit *u) {
 
 // ---- Loading ----
 
-static Unit *triggered_unit(const Timer *t) {
-    return unit_has_dependency(&t->meta, UNIT_ATOM_TRIGGERS, nullptr);
-}
-
-static int add_triggered_unit(Timer *t) {
-    if (triggered_unit(t))
-        return 0;
-    Unit *service;
-    TRY(unit_load_related_unit(&t->meta, ".service", &service));
-    return unit_add_two_dependencies(&t->meta, UNIT_BEFORE, UNIT_TRIGGERS, service, true,
-                                     UNIT_DEPENDENCY_IMPLICIT);
-}
-
 static bool has_calendar_value(const Timer *t) {
     for (const TimerValue *v : values_of(t))
         if (v->base == TIMER_CALENDAR)
@@ -118,7 +103,7 @@ static int timer_load(Unit *u) {
     TRY(unit_load_fragment_and_dropin(u, true));
     if (u->load_state != UNIT_LOADED)
         return 0;
-    TRY(add_triggered_unit(t));
+    TRY(add_triggered_unit(u));
     TRY(timer_setup_persistent(t));
     TRY(add_default_dependencies(t));
     if (!t->values && !t->on_clock_change && !t->on_timezone_change)
@@ -144,26 +129,13 @@ void timer_enter_running(Timer *t) {
     Unit *u = &t->meta;
     if (unit_stop_pending(u))
         return;
-    Unit *triggered = triggered_unit(t);
-    if (!triggered) {
-        log_unit_error(u, "Unit to trigger vanished.");
-        return timer_enter_dead(t, TIMER_FAILURE_RESOURCES);
-    }
     const OwnedActivationDetails details(activation_details_new(u));
-    if (!details) {
+    if (!details)
         log_oom();
+    if (!details || queue_triggered_job(u, JOB_START, "unit startup", details.get()) < 0)
         return timer_enter_dead(t, TIMER_FAILURE_RESOURCES);
-    }
-    BusError error;
-    Job *job;
-    const int r = manager_add_job(u->manager, JOB_START, triggered, JOB_REPLACE, nullptr, &error, &job);
-    if (r < 0) {
-        log_unit_warning(u, "Failed to queue unit startup job: %s", BusErrorText(&error, r).text);
-        return timer_enter_dead(t, TIMER_FAILURE_RESOURCES);
-    }
     dual_timestamp_now(&t->last_trigger);
     reinterpret_cast<ActivationDetailsTimer *>(details.get())->last_trigger = t->last_trigger;
-    job_set_activation_details(job, details.get());
     if (t->stamp_path)
         (void) touch_file(t->stamp_path, true, t->last_trigger.realtime, UID_INVALID, GID_INVALID, 0);
     timer_set_state(t, TIMER_RUNNING);
@@ -254,7 +226,7 @@ static int timer_coldplug(Unit *u) {
 // After a reload the timer may trigger another unit, whose end would never be told.
 static void timer_catchup(Unit *u) {
     const Timer *t = as<Timer>(u);
-    Unit *triggered = t->state == TIMER_RUNNING ? triggered_unit(t) : nullptr;
+    Unit *triggered = t->state == TIMER_RUNNING ? triggered_unit(u) : nullptr;
     if (triggered && !triggered->job)
         timer_trigger_notify(u, triggered);
 }
@@ -284,7 +256,7 @@ static constexpr StreamLine<Timer> lines[] = {
 
 static void timer_dump(Unit *u, FILE *f, const char *prefix) {
     const Timer *t = as<Timer>(u);
-    const Unit *triggered = triggered_unit(t);
+    const Unit *triggered = triggered_unit(u);
     const auto accuracy = timespan_text(t->accuracy_usec, 1);
     prefix = or_empty(prefix);
     for (const auto &[name, value] : std::initializer_list<std::pair<const char *, const char *>>{
