@@ -156,11 +156,11 @@ private:
 
 } // namespace
 
-// A problem ends everything: PROBLEM(offset, "Bad size: %lu", size).
+// A problem ends everything: return PROBLEM(offset, "Bad size: %lu", size);
 #define REPORT(offset, level, error, format, ...)                                                            \
     (clear_progress(), log_full_errno(level, error, "%06lx: " format,                                        \
                                       static_cast<uint64_t>(offset) __VA_OPT__(, ) __VA_ARGS__))
-#define PROBLEM(offset, ...) return REPORT(offset, LOG_ERR, synthetic_errno(EBADMSG), __VA_ARGS__)
+#define PROBLEM(offset, ...) REPORT(offset, LOG_ERR, synthetic_errno(EBADMSG), __VA_ARGS__)
 
 // ---- One object by itself ----
 
@@ -197,7 +197,7 @@ static int verify_payload(JournalFile *f, uint64_t offset, const Object *o, size
     uint64_t hash;
     TRY(hash_payload(f, o, offset, object_items<char>(o, fixed), o->object.size - fixed, &hash));
     if (hash != stored)
-        PROBLEM(offset, "Invalid hash (%08lx vs. %08lx)", stored, hash);
+        return PROBLEM(offset, "Invalid hash (%08lx vs. %08lx)", stored, hash);
     return 0;
 }
 
@@ -209,15 +209,15 @@ static int verify_data_object(JournalFile *f, uint64_t offset, const Object *o) 
     if (d.entry_offset == 0)
         REPORT(offset, LOG_WARNING, 0, "Unused data (entry_offset==0)");
     if ((d.entry_offset == 0) != (d.n_entries == 0))
-        PROBLEM(offset, "Bad n_entries: %lu", d.n_entries);
+        return PROBLEM(offset, "Bad n_entries: %lu", d.n_entries);
     if (o->object.size <= fixed)
-        PROBLEM(offset, "Bad object size (<= %zu): %lu", fixed, o->object.size);
+        return PROBLEM(offset, "Bad object size (<= %zu): %lu", fixed, o->object.size);
     TRY(verify_payload(f, offset, o, fixed, d.hash));
     if (!is_aligned(d.next_hash_offset | d.next_field_offset | d.entry_offset | d.entry_array_offset))
-        PROBLEM(offset,
-                "Invalid offset (next_hash_offset=%06lx, next_field_offset=%06lx, entry_offset=%06lx, "
-                "entry_array_offset=%06lx",
-                d.next_hash_offset, d.next_field_offset, d.entry_offset, d.entry_array_offset);
+        return PROBLEM(offset,
+                       "Invalid offset (next_hash_offset=%06lx, next_field_offset=%06lx, entry_offset=%06lx, "
+                       "entry_array_offset=%06lx",
+                       d.next_hash_offset, d.next_field_offset, d.entry_offset, d.entry_array_offset);
     return 0;
 }
 
@@ -225,18 +225,18 @@ static int verify_entry_object(JournalFile *f, uint64_t offset, const Object *o)
     const EntryObject &e = o->entry;
     const uint64_t size = o->object.size, n = journal_file_entry_n_items(f, o);
     if ((size - sizeof(EntryObject)) % journal_file_entry_item_size(f) != 0)
-        PROBLEM(offset, "Bad entry size (<= %zu): %lu", sizeof(EntryObject), size);
+        return PROBLEM(offset, "Bad entry size (<= %zu): %lu", sizeof(EntryObject), size);
     if (n == 0)
-        PROBLEM(offset, "Invalid number items in entry: %lu", n);
+        return PROBLEM(offset, "Invalid number items in entry: %lu", n);
     if (e.seqnum == 0)
-        PROBLEM(offset, "Invalid entry seqnum: %lx", e.seqnum);
+        return PROBLEM(offset, "Invalid entry seqnum: %lx", e.seqnum);
     if (!valid_realtime(e.realtime))
-        PROBLEM(offset, "Invalid entry realtime timestamp: %lu", e.realtime);
+        return PROBLEM(offset, "Invalid entry realtime timestamp: %lu", e.realtime);
     if (!valid_monotonic(e.monotonic))
-        PROBLEM(offset, "Invalid entry monotonic timestamp: %lu", e.monotonic);
+        return PROBLEM(offset, "Invalid entry monotonic timestamp: %lu", e.monotonic);
     for (uint64_t i = 0; i < n; i++)
         if (const uint64_t q = journal_file_entry_item_object_offset(f, o, i); q == 0 || !is_aligned(q))
-            PROBLEM(offset, "Invalid entry item (%lu/%lu) offset: %06lx", i, n, q);
+            return PROBLEM(offset, "Invalid entry item (%lu/%lu) offset: %06lx", i, n, q);
     return 0;
 }
 
@@ -244,19 +244,21 @@ static int verify_table_object(uint64_t offset, const Object *o) {
     const char *name = journal_object_type_to_string(static_cast<ObjectType>(o->object.type));
     const uint64_t size = o->object.size, n = journal_file_hash_table_n_items(o);
     if (n == 0 || size % sizeof(HashItem) != 0)
-        PROBLEM(offset, "Invalid %s size: %lu", name, size);
+        return PROBLEM(offset, "Invalid %s size: %lu", name, size);
     const char *kind = o->object.type == OBJECT_DATA_HASH_TABLE ? "data" : "field";
     const HashItem *items = object_items<HashItem>(o, sizeof(ObjectHeader));
     for (uint64_t i = 0; i < n; i++) {
         const uint64_t head = items[i].head_hash_offset, tail = items[i].tail_hash_offset;
         if (!is_aligned(head))
-            PROBLEM(offset, "Invalid %s hash table item (%lu/%lu) head_hash_offset: %06lx", kind, i, n, head);
+            return PROBLEM(offset, "Invalid %s hash table item (%lu/%lu) head_hash_offset: %06lx", kind, i, n,
+                           head);
         if (!is_aligned(tail))
-            PROBLEM(offset, "Invalid %s hash table item (%lu/%lu) tail_hash_offset: %06lx", kind, i, n, tail);
+            return PROBLEM(offset, "Invalid %s hash table item (%lu/%lu) tail_hash_offset: %06lx", kind, i, n,
+                           tail);
         if ((head == 0) != (tail == 0))
-            PROBLEM(offset,
-                    "Invalid %s hash table item (%lu/%lu): head_hash_offset=%06lx tail_hash_offset=%06lx",
-                    kind, i, n, head, tail);
+            return PROBLEM(
+                offset, "Invalid %s hash table item (%lu/%lu): head_hash_offset=%06lx tail_hash_offset=%06lx",
+                kind, i, n, head, tail);
     }
     return 0;
 }
@@ -264,31 +266,32 @@ static int verify_table_object(uint64_t offset, const Object *o) {
 static int verify_array_object(JournalFile *f, uint64_t offset, const Object *o) {
     const uint64_t size = o->object.size, n = journal_file_entry_array_n_items(f, o);
     if (n == 0 || (size - sizeof(EntryArrayObject)) % journal_file_entry_array_item_size(f) != 0)
-        PROBLEM(offset, "Invalid object entry array size: %lu", size);
+        return PROBLEM(offset, "Invalid object entry array size: %lu", size);
     if (!is_aligned(o->entry_array.next_entry_array_offset))
-        PROBLEM(offset, "Invalid object entry array next_entry_array_offset: %06lx",
-                o->entry_array.next_entry_array_offset);
+        return PROBLEM(offset, "Invalid object entry array next_entry_array_offset: %06lx",
+                       o->entry_array.next_entry_array_offset);
     for (uint64_t i = 0; i < n; i++)
         if (const uint64_t q = journal_file_entry_array_item(f, o, i); !is_aligned(q))
-            PROBLEM(offset, "Invalid object entry array item (%lu/%lu): %06lx", i, n, q);
+            return PROBLEM(offset, "Invalid object entry array item (%lu/%lu): %06lx", i, n, q);
     return 0;
 }
 
 static int journal_file_object_verify(JournalFile *f, uint64_t offset, const Object *o) {
     const auto type = static_cast<ObjectType>(o->object.type);
     if (o->object.flags & OBJECT_COMPRESSION_MASK && type != OBJECT_DATA)
-        PROBLEM(offset, "Found compressed object of type %s that isn't of type data, which is not allowed.",
-                journal_object_type_to_string(type));
+        return PROBLEM(offset,
+                       "Found compressed object of type %s that isn't of type data, which is not allowed.",
+                       journal_object_type_to_string(type));
     switch (type) {
     case OBJECT_DATA:
         return verify_data_object(f, offset, o);
     case OBJECT_FIELD:
         if (o->object.size <= sizeof(FieldObject))
-            PROBLEM(offset, "Bad field size (<= %zu): %lu", sizeof(FieldObject), o->object.size);
+            return PROBLEM(offset, "Bad field size (<= %zu): %lu", sizeof(FieldObject), o->object.size);
         TRY(verify_payload(f, offset, o, sizeof(FieldObject), o->field.hash));
         if (!is_aligned(o->field.next_hash_offset | o->field.head_data_offset))
-            PROBLEM(offset, "Invalid offset (next_hash_offset=%06lx, head_data_offset=%06lx",
-                    o->field.next_hash_offset, o->field.head_data_offset);
+            return PROBLEM(offset, "Invalid offset (next_hash_offset=%06lx, head_data_offset=%06lx",
+                           o->field.next_hash_offset, o->field.head_data_offset);
         return 0;
     case OBJECT_ENTRY:
         return verify_entry_object(f, offset, o);
@@ -314,21 +317,22 @@ int Verification::open_lists() {
 int Verification::check_reserved_bytes() {
     for (size_t i = 0; i < sizeof h_->reserved; i++)
         if (h_->reserved[i] != 0)
-            PROBLEM(offsetof(Header, reserved) + i, "Reserved field is non-zero");
+            return PROBLEM(offsetof(Header, reserved) + i, "Reserved field is non-zero");
     return 0;
 }
 
 int Verification::check_entry_order(uint64_t p, const EntryObject &e) {
     if (!entry_seen_) {
         if (e.seqnum != h_->head_entry_seqnum)
-            PROBLEM(p, "Head entry sequence number incorrect (%lu != %lu)", e.seqnum, h_->head_entry_seqnum);
+            return PROBLEM(p, "Head entry sequence number incorrect (%lu != %lu)", e.seqnum,
+                           h_->head_entry_seqnum);
         if (e.realtime != h_->head_entry_realtime)
-            PROBLEM(p, "Head entry realtime timestamp incorrect (%lu != %lu)", e.realtime,
-                    h_->head_entry_realtime);
+            return PROBLEM(p, "Head entry realtime timestamp incorrect (%lu != %lu)", e.realtime,
+                           h_->head_entry_realtime);
     } else if (seqnum_ >= e.seqnum)
-        PROBLEM(p, "Entry sequence number out of synchronization (%lu >= %lu)", seqnum_, e.seqnum);
+        return PROBLEM(p, "Entry sequence number out of synchronization (%lu >= %lu)", seqnum_, e.seqnum);
     else if (cv_id128_equal(boot_id_, e.boot_id) && monotonic_ > e.monotonic)
-        PROBLEM(p, "Entry timestamp out of synchronization (%lu > %lu)", monotonic_, e.monotonic);
+        return PROBLEM(p, "Entry timestamp out of synchronization (%lu > %lu)", monotonic_, e.monotonic);
     entry_seen_ = true;
     entry_ = p;
     seqnum_ = e.seqnum;
@@ -341,12 +345,13 @@ int Verification::check_entry_order(uint64_t p, const EntryObject &e) {
 int Verification::check_table(uint64_t p, const Object *o, uint64_t offset, uint64_t size, unsigned &seen) {
     const char *name = journal_object_type_to_string(static_cast<ObjectType>(o->object.type));
     if (seen > 1)
-        PROBLEM(p, "More than one %s: %u", name, seen);
+        return PROBLEM(p, "More than one %s: %u", name, seen);
     if (offset != p + sizeof(ObjectHeader))
-        PROBLEM(p, "Header offset for %s invalid (%lu != %lu)", name, offset, p + sizeof(ObjectHeader));
+        return PROBLEM(p, "Header offset for %s invalid (%lu != %lu)", name, offset,
+                       p + sizeof(ObjectHeader));
     if (size != o->object.size - sizeof(ObjectHeader))
-        PROBLEM(p, "Header size for %s invalid (%lu != %lu)", name, size,
-                o->object.size - sizeof(ObjectHeader));
+        return PROBLEM(p, "Header size for %s invalid (%lu != %lu)", name, size,
+                       o->object.size - sizeof(ObjectHeader));
     seen++;
     return 0;
 }
@@ -364,7 +369,7 @@ int Verification::check_object(uint64_t p, Object *o) {
                         {OBJECT_COMPRESSED_ZSTD, HEADER_INCOMPATIBLE_COMPRESSED_ZSTD, "ZSTD"}};
     for (const auto &c : compressions)
         if (o->object.flags & c.object && !(h_->incompatible_flags & c.header))
-            PROBLEM(p, "%s compressed object in file without %s compression", c.name, c.name);
+            return PROBLEM(p, "%s compressed object in file without %s compression", c.name, c.name);
 
     switch (o->object.type) {
     case OBJECT_DATA:
@@ -382,12 +387,12 @@ int Verification::check_object(uint64_t p, Object *o) {
     case OBJECT_ENTRY_ARRAY:
         if (p == h_->entry_array_offset) {
             if (main_array_seen_)
-                PROBLEM(p, "More than one main entry array");
+                return PROBLEM(p, "More than one main entry array");
             main_array_seen_ = true;
         }
         return arrays_.add(p);
     case OBJECT_TAG:
-        PROBLEM(p, "Tag object in file without sealing");
+        return PROBLEM(p, "Tag object in file without sealing");
     default:
         return 0;
     }
@@ -402,8 +407,8 @@ int Verification::check_all_objects() {
         if (r < 0)
             return REPORT(p_, LOG_ERR, r, "Invalid object: %m");
         if (p_ > tail)
-            PROBLEM(offsetof(Header, tail_object_offset), "Invalid tail object pointer (%lu > %lu)", p_,
-                    tail);
+            return PROBLEM(offsetof(Header, tail_object_offset), "Invalid tail object pointer (%lu > %lu)",
+                           p_, tail);
         n_objects_++;
         const uint64_t size = o->object.size;
         TRY(check_object(p_, o));
@@ -431,24 +436,25 @@ int Verification::check_totals() {
     };
     for (const auto &t : totals)
         if (t.has_field && t.counted != t.stated)
-            PROBLEM(t.field, "%s number mismatch (%lu != %lu)", t.what, t.counted, t.stated);
+            return PROBLEM(t.field, "%s number mismatch (%lu != %lu)", t.what, t.counted, t.stated);
     if (h_->entry_array_offset != 0 && !main_array_seen_)
-        PROBLEM(0, "Missing main entry array");
+        return PROBLEM(0, "Missing main entry array");
     return entry_seen_ ? check_tail() : 0;
 }
 
 int Verification::check_tail() {
     if (seqnum_ != h_->tail_entry_seqnum)
-        PROBLEM(offsetof(Header, tail_entry_seqnum), "Tail entry sequence number incorrect (%lu != %lu)",
-                seqnum_, h_->tail_entry_seqnum);
+        return PROBLEM(offsetof(Header, tail_entry_seqnum),
+                       "Tail entry sequence number incorrect (%lu != %lu)", seqnum_, h_->tail_entry_seqnum);
     if (cv_id128_equal(boot_id_, h_->tail_entry_boot_id) &&
         h_->compatible_flags & HEADER_COMPATIBLE_TAIL_ENTRY_BOOT_ID && monotonic_ != h_->tail_entry_monotonic)
-        PROBLEM(0, "Invalid tail monotonic timestamp (%lu != %lu)", monotonic_, h_->tail_entry_monotonic);
+        return PROBLEM(0, "Invalid tail monotonic timestamp (%lu != %lu)", monotonic_,
+                       h_->tail_entry_monotonic);
     if (realtime_ != h_->tail_entry_realtime)
-        PROBLEM(0, "Invalid tail realtime timestamp (%lu != %lu)", realtime_, h_->tail_entry_realtime);
+        return PROBLEM(0, "Invalid tail realtime timestamp (%lu != %lu)", realtime_, h_->tail_entry_realtime);
     if (HEADER_HAS(h_, tail_entry_offset) && entry_ != h_->tail_entry_offset) // where readers end
-        PROBLEM(offsetof(Header, tail_entry_offset), "Invalid tail entry offset (%lu != %lu)", entry_,
-                h_->tail_entry_offset);
+        return PROBLEM(offsetof(Header, tail_entry_offset), "Invalid tail entry offset (%lu != %lu)", entry_,
+                       h_->tail_entry_offset);
     return 0;
 }
 
@@ -479,17 +485,17 @@ int Verification::check_entry(uint64_t p, bool is_last) {
         TRY(journal_file_move_to_object(f_, OBJECT_ENTRY, p, &o));
         const uint64_t q = journal_file_entry_item_object_offset(f_, o, i);
         if (TRY(data_.contains(q)) == 0)
-            PROBLEM(p, "Invalid data object of entry");
+            return PROBLEM(p, "Invalid data object of entry");
         Object *d;
         TRY(journal_file_move_to_object(f_, OBJECT_DATA, q, &d));
         if (TRY(is_in_hash_table(d->data.hash, q)) == 0)
-            PROBLEM(p, "Data object missing from hash table");
+            return PROBLEM(p, "Data object missing from hash table");
         TRY(journal_file_move_to_object(f_, OBJECT_DATA, q, &d));
         // Whoever wrote the last one may have been stopped before its end.
         if (TRY(journal_file_move_to_entry_by_offset_for_data(f_, d, p, DIRECTION_DOWN, nullptr, nullptr)) ==
                 0 &&
             !is_last)
-            PROBLEM(p, "Entry object not referenced by linked data object at %06lx", q);
+            return PROBLEM(p, "Entry object not referenced by linked data object at %06lx", q);
     }
     return 0;
 }
@@ -500,21 +506,21 @@ int Verification::check_entry_array() {
     for (uint64_t a = h_->entry_array_offset, next; i < n; a = next) {
         progress_.update(ALL_OBJECTS, i, n);
         if (a == 0)
-            PROBLEM(0, "Array chain too short at %lu of %lu", i, n);
+            return PROBLEM(0, "Array chain too short at %lu of %lu", i, n);
         if (TRY(arrays_.contains(a)) == 0)
-            PROBLEM(a, "Invalid array %lu of %lu", i, n);
+            return PROBLEM(a, "Invalid array %lu of %lu", i, n);
         Object *o;
         TRY(journal_file_move_to_object(f_, OBJECT_ENTRY_ARRAY, a, &o));
         next = o->entry_array.next_entry_array_offset;
         if (next != 0 && next <= a)
-            PROBLEM(a, "Array chain has cycle at %lu of %lu (jumps back from to %06lx)", i, n, next);
+            return PROBLEM(a, "Array chain has cycle at %lu of %lu (jumps back from to %06lx)", i, n, next);
         for (uint64_t j = 0, m = journal_file_entry_array_n_items(f_, o); i < n && j < m; i++, j++) {
             const uint64_t p = journal_file_entry_array_item(f_, o, j);
             if (p <= last)
-                PROBLEM(a, "Entry array not sorted at %lu of %lu", i, n);
+                return PROBLEM(a, "Entry array not sorted at %lu of %lu", i, n);
             last = p;
             if (TRY(entries_.contains(p)) == 0)
-                PROBLEM(a, "Invalid array entry at %lu of %lu", i, n);
+                return PROBLEM(a, "Invalid array entry at %lu of %lu", i, n);
             TRY(check_entry(p, i + 1 == n));
             TRY(journal_file_move_to_object(f_, OBJECT_ENTRY_ARRAY, a, &o)); // others took its place
         }
@@ -526,9 +532,9 @@ int Verification::check_entry_array() {
 
 int Verification::check_data_entry(uint64_t p, uint64_t entry) {
     if (TRY(entries_.contains(entry)) == 0)
-        PROBLEM(p, "Data object references invalid entry at %06lx", entry);
+        return PROBLEM(p, "Data object references invalid entry at %06lx", entry);
     if (TRY(journal_file_move_to_entry_by_offset(f_, entry, DIRECTION_DOWN, nullptr, nullptr)) == 0)
-        PROBLEM(entry, "Entry object doesn't exist in the main entry array");
+        return PROBLEM(entry, "Entry object doesn't exist in the main entry array");
     return 0;
 }
 
@@ -536,24 +542,24 @@ int Verification::check_data(uint64_t p, const Object *o) {
     const uint64_t n = o->data.n_entries;
     uint64_t a = o->data.entry_array_offset, last = o->data.entry_offset;
     if (a != 0 && n < 2)
-        PROBLEM(p, "Entry array present (entry_array_offset=%06lx, but n_entries=%lu)", a, n);
+        return PROBLEM(p, "Entry array present (entry_array_offset=%06lx, but n_entries=%lu)", a, n);
     if (n == 0)
         return 0;
     TRY(check_data_entry(p, last));
     for (uint64_t i = 1, next; i < n; a = next) {
         if (a == 0)
-            PROBLEM(p, "Array chain too short");
+            return PROBLEM(p, "Array chain too short");
         if (TRY(arrays_.contains(a)) == 0)
-            PROBLEM(p, "Invalid array offset %06lx", a);
+            return PROBLEM(p, "Invalid array offset %06lx", a);
         Object *array;
         TRY(journal_file_move_to_object(f_, OBJECT_ENTRY_ARRAY, a, &array));
         next = array->entry_array.next_entry_array_offset;
         if (next != 0 && next <= a)
-            PROBLEM(p, "Array chain has cycle (jumps back from %06lx to %06lx)", a, next);
+            return PROBLEM(p, "Array chain has cycle (jumps back from %06lx to %06lx)", a, next);
         for (uint64_t j = 0, m = journal_file_entry_array_n_items(f_, array); i < n && j < m; i++, j++) {
             const uint64_t q = journal_file_entry_array_item(f_, array, j);
             if (q <= last)
-                PROBLEM(p, "Data object's entry array not sorted (%lu <= %lu)", q, last);
+                return PROBLEM(p, "Data object's entry array not sorted (%lu <= %lu)", q, last);
             last = q;
             TRY(check_data_entry(p, q));
             TRY(journal_file_move_to_object(f_, OBJECT_ENTRY_ARRAY, a, &array));
@@ -574,20 +580,20 @@ int Verification::check_hash_table() {
         uint64_t last = 0;
         for (uint64_t p = f_->data_hash_table[i].head_hash_offset, next; p != 0; p = next) {
             if (TRY(data_.contains(p)) == 0)
-                PROBLEM(p, "Invalid data object at hash entry %lu of %lu", i, n);
+                return PROBLEM(p, "Invalid data object at hash entry %lu of %lu", i, n);
             Object *o;
             TRY(journal_file_move_to_object(f_, OBJECT_DATA, p, &o));
             next = o->data.next_hash_offset;
             if (next != 0 && next <= p)
-                PROBLEM(p, "Hash chain has a cycle in hash entry %lu of %lu", i, n);
+                return PROBLEM(p, "Hash chain has a cycle in hash entry %lu of %lu", i, n);
             if (o->data.hash % n != i)
-                PROBLEM(p, "Hash value mismatch in hash entry %lu of %lu", i, n);
+                return PROBLEM(p, "Hash value mismatch in hash entry %lu of %lu", i, n);
             TRY(check_data(p, o));
             last = p;
         }
         if (last != f_->data_hash_table[i].tail_hash_offset)
-            PROBLEM(0, "Tail hash pointer mismatch in hash table (%lu != %lu)", last,
-                    f_->data_hash_table[i].tail_hash_offset);
+            return PROBLEM(0, "Tail hash pointer mismatch in hash table (%lu != %lu)", last,
+                           f_->data_hash_table[i].tail_hash_offset);
     }
     return 0;
 }
