@@ -36,24 +36,24 @@ static uint64_t minimum_header_size(const JournalFile *f, uint8_t type) {
 
 // ---- What an object may look like ----
 
-#define REFUSE(...) return log_debug_errno(synthetic_errno(EBADMSG), __VA_ARGS__)
+#define REFUSE(...) log_debug_errno(synthetic_errno(EBADMSG), __VA_ARGS__)
 
 static int check_object_header(const JournalFile *f, const Object *o, ObjectType type, uint64_t offset) {
     const uint64_t size = o->object.size;
     if (size == 0)
-        REFUSE("Attempt to move to uninitialized object: %lu", offset);
+        return REFUSE("Attempt to move to uninitialized object: %lu", offset);
     if (size < sizeof(ObjectHeader))
-        REFUSE("Attempt to move to overly short object with size %lu: %lu", size, offset);
+        return REFUSE("Attempt to move to overly short object with size %lu: %lu", size, offset);
     const auto found = static_cast<ObjectType>(o->object.type);
     if (found == OBJECT_UNUSED || found >= _OBJECT_TYPE_MAX)
-        REFUSE("Attempt to move to object with invalid type (%u): %lu", found, offset);
+        return REFUSE("Attempt to move to object with invalid type (%u): %lu", found, offset);
     if (type != OBJECT_UNUSED && found != type)
-        REFUSE("Found %s object while expecting %s object: %lu", journal_object_type_to_string(found),
-               journal_object_type_to_string(type), offset);
+        return REFUSE("Found %s object while expecting %s object: %lu", journal_object_type_to_string(found),
+                      journal_object_type_to_string(type), offset);
     const uint64_t least = minimum_header_size(f, found);
     if (size < least)
-        REFUSE("Size of %s object (%lu) is smaller than the minimum object size (%lu): %lu",
-               journal_object_type_to_string(found), size, least, offset);
+        return REFUSE("Size of %s object (%lu) is smaller than the minimum object size (%lu): %lu",
+                      journal_object_type_to_string(found), size, least, offset);
     return 0;
 }
 
@@ -67,30 +67,30 @@ static int check_data(const JournalFile *f, const DataObject &d, uint64_t size, 
     // Its writer sets the first entry before it counts it, and readers may come in between.
     const uint64_t n_entries = __atomic_load_n(&d.n_entries, __ATOMIC_ACQUIRE);
     if (n_entries > 0 && d.entry_offset == 0)
-        REFUSE("Bad data n_entries: %lu: %lu", n_entries, offset);
+        return REFUSE("Bad data n_entries: %lu: %lu", n_entries, offset);
     if (size <= fixed)
-        REFUSE("Bad data size (<= %zu): %lu: %lu", fixed, size, offset);
+        return REFUSE("Bad data size (<= %zu): %lu: %lu", fixed, size, offset);
     if (!aligned(d.next_hash_offset, d.next_field_offset, d.entry_offset, d.entry_array_offset))
-        REFUSE("Invalid offset, next_hash_offset=%06lx, next_field_offset=%06lx, entry_offset=%06lx, "
-               "entry_array_offset=%06lx: %lu",
-               d.next_hash_offset, d.next_field_offset, d.entry_offset, d.entry_array_offset, offset);
+        return REFUSE("Invalid offset, next_hash_offset=%06lx, next_field_offset=%06lx, entry_offset=%06lx, "
+                      "entry_array_offset=%06lx: %lu",
+                      d.next_hash_offset, d.next_field_offset, d.entry_offset, d.entry_array_offset, offset);
     return 0;
 }
 
 static int check_entry(const JournalFile *f, const EntryObject &e, uint64_t size, uint64_t offset) {
     const size_t fixed = sizeof(EntryObject), item = journal_file_entry_item_size(f);
     if (size < fixed || (size - fixed) % item != 0)
-        REFUSE("Bad entry size (<= %zu): %lu: %lu", fixed, size, offset);
+        return REFUSE("Bad entry size (<= %zu): %lu: %lu", fixed, size, offset);
     if (size == fixed)
-        REFUSE("Invalid number items in entry: %lu: %lu", (size - fixed) / item, offset);
+        return REFUSE("Invalid number items in entry: %lu: %lu", (size - fixed) / item, offset);
     if (e.seqnum == 0)
-        REFUSE("Invalid entry seqnum: %lx: %lu", e.seqnum, offset);
+        return REFUSE("Invalid entry seqnum: %lx: %lu", e.seqnum, offset);
     if (!valid_realtime(e.realtime))
-        REFUSE("Invalid entry realtime timestamp: %lu: %lu", e.realtime, offset);
+        return REFUSE("Invalid entry realtime timestamp: %lu: %lu", e.realtime, offset);
     if (!valid_monotonic(e.monotonic))
-        REFUSE("Invalid entry monotonic timestamp: %lu: %lu", e.monotonic, offset);
+        return REFUSE("Invalid entry monotonic timestamp: %lu: %lu", e.monotonic, offset);
     if (cv_id128_is_null(e.boot_id))
-        REFUSE("Invalid object entry with an empty boot ID: %lu", offset);
+        return REFUSE("Invalid object entry with an empty boot ID: %lu", offset);
     return 0;
 }
 
@@ -101,33 +101,33 @@ int journal_file_check_object(JournalFile *f, uint64_t offset, const Object *o) 
         return check_data(f, o->data, size, offset);
     case OBJECT_FIELD:
         if (size <= sizeof(FieldObject))
-            REFUSE("Bad field size (<= %zu): %lu: %lu", sizeof(FieldObject), size, offset);
+            return REFUSE("Bad field size (<= %zu): %lu: %lu", sizeof(FieldObject), size, offset);
         if (!aligned(o->field.next_hash_offset, o->field.head_data_offset))
-            REFUSE("Invalid offset, next_hash_offset=%06lx, head_data_offset=%06lx: %lu",
-                   o->field.next_hash_offset, o->field.head_data_offset, offset);
+            return REFUSE("Invalid offset, next_hash_offset=%06lx, head_data_offset=%06lx: %lu",
+                          o->field.next_hash_offset, o->field.head_data_offset, offset);
         return 0;
     case OBJECT_ENTRY:
         return check_entry(f, o->entry, size, offset);
     case OBJECT_DATA_HASH_TABLE:
     case OBJECT_FIELD_HASH_TABLE:
         if (size < sizeof(ObjectHeader) + sizeof(HashItem) || size % sizeof(HashItem) != 0)
-            REFUSE("Invalid %s hash table size: %lu: %lu",
-                   o->object.type == OBJECT_DATA_HASH_TABLE ? "data" : "field", size, offset);
+            return REFUSE("Invalid %s hash table size: %lu: %lu",
+                          o->object.type == OBJECT_DATA_HASH_TABLE ? "data" : "field", size, offset);
         return 0;
     case OBJECT_ENTRY_ARRAY: {
         const size_t item = journal_file_entry_array_item_size(f);
         const uint64_t next = o->entry_array.next_entry_array_offset;
         if (size < sizeof(EntryArrayObject) + item || (size - sizeof(EntryArrayObject)) % item != 0)
-            REFUSE("Invalid object entry array size: %lu: %lu", size, offset);
+            return REFUSE("Invalid object entry array size: %lu: %lu", size, offset);
         if (!aligned(next) || (next != 0 && next <= offset))
-            REFUSE("Invalid object entry array next_entry_array_offset: %lu: %lu", next, offset);
+            return REFUSE("Invalid object entry array next_entry_array_offset: %lu: %lu", next, offset);
         return 0;
     }
     case OBJECT_TAG:
         if (size != sizeof(TagObject))
-            REFUSE("Invalid object tag size: %lu: %lu", size, offset);
+            return REFUSE("Invalid object tag size: %lu: %lu", size, offset);
         if (!valid_monotonic(o->tag.epoch))
-            REFUSE("Invalid object tag epoch: %lu: %lu", o->tag.epoch, offset);
+            return REFUSE("Invalid object tag epoch: %lu: %lu", o->tag.epoch, offset);
         return 0;
     default:
         return 0;
@@ -153,11 +153,11 @@ int journal_file_move_to(JournalFile *f, MMapCacheCategory category, bool keep_a
 
 static int map_object(JournalFile *f, ObjectType type, uint64_t offset, Object **ret) {
     if (!aligned(offset))
-        REFUSE("Attempt to move to %s object at non-64-bit boundary: %lu",
-               journal_object_type_to_string(type), offset);
+        return REFUSE("Attempt to move to %s object at non-64-bit boundary: %lu",
+                      journal_object_type_to_string(type), offset);
     if (offset < f->header->header_size)
-        REFUSE("Attempt to move to %s object located in file header: %lu",
-               journal_object_type_to_string(type), offset);
+        return REFUSE("Attempt to move to %s object located in file header: %lu",
+                      journal_object_type_to_string(type), offset);
     const auto category = static_cast<MMapCacheCategory>(type < _OBJECT_TYPE_MAX ? type : 0);
     void *p;
     TRY(journal_file_move_to(f, category, false, offset, sizeof(ObjectHeader), &p));
@@ -187,9 +187,9 @@ int journal_file_read_object_header(JournalFile *f, ObjectType type, uint64_t of
     check(f);
     const char *name = journal_object_type_to_string(type);
     if (!aligned(offset))
-        REFUSE("Attempt to read %s object at non-64-bit boundary: %lu", name, offset);
+        return REFUSE("Attempt to read %s object at non-64-bit boundary: %lu", name, offset);
     if (offset < f->header->header_size)
-        REFUSE("Attempt to read %s object located in file header: %lu", name, offset);
+        return REFUSE("Attempt to read %s object located in file header: %lu", name, offset);
     Object o = {};
     const ssize_t n = pread(f->fd, &o, sizeof o, static_cast<off_t>(offset));
     if (n < 0)
@@ -215,7 +215,7 @@ int journal_file_pin_object(JournalFile *f, Object *o) {
 int journal_file_next_hash_offset(JournalFile *f, uint64_t next, uint64_t *offset, uint64_t *depth,
                                   uint64_t *header_depth) {
     if (next > 0 && next <= *offset)
-        REFUSE("Detected hash item loop in %s, refusing.", f->path);
+        return REFUSE("Detected hash item loop in %s, refusing.", f->path);
     ++*depth;
     if (header_depth && journal_file_writable(f) && *depth > *header_depth)
         *header_depth = *depth;
