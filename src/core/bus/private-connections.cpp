@@ -46,38 +46,40 @@ static void log_peer(cv_bus *bus) {
               description ? description : "n/a");
 }
 
-#define STEP(call, message)                                                                                  \
+#define TRY_STEP(call, message)                                                                              \
     if (const int step_result = (call); step_result < 0)                                                     \
     return log_warning_errno(step_result, message ": %m")
 
 static int serve(Manager *m, OwnedFd fd) {
     ClosedBus bus;
-    STEP(cv_bus_new(Out(bus)), "Failed to allocate new private connection bus");
+    TRY_STEP(cv_bus_new(Out(bus)), "Failed to allocate new private connection bus");
     (void) cv_bus_set_description(bus.get(), "private-bus-connection");
-    STEP(cv_bus_set_fd(bus.get(), fd.get(), fd.get()), "Failed to set fd on new connection bus");
+    TRY_STEP(cv_bus_set_fd(bus.get(), fd.get(), fd.get()), "Failed to set fd on new connection bus");
     (void) fd.release();
-    STEP(bus_check_peercred(bus.get()), "Incoming private connection from unprivileged client, refusing");
+    TRY_STEP(bus_check_peercred(bus.get()), "Incoming private connection from unprivileged client, refusing");
 
     cv_id128_t id;
-    STEP(cv_id128_randomize(&id), "Failed to enable server support for new connection bus");
-    STEP(cv_bus_set_server(bus.get(), true, id), "Failed to enable server support for new connection bus");
-    STEP(cv_bus_negotiate_creds(bus.get(), true,
-                                CV_BUS_CREDS_PID | CV_BUS_CREDS_UID | CV_BUS_CREDS_EUID | CV_BUS_CREDS_COMM |
-                                    CV_BUS_CREDS_EFFECTIVE_CAPS | CV_BUS_CREDS_SELINUX_CONTEXT |
-                                    CV_BUS_CREDS_DESCRIPTION),
-         "Failed to enable credentials for new connection");
-    STEP(cv_bus_set_sender(bus.get(), BUS_MANAGER_NAME), "Failed to set direct connection sender");
-    STEP(cv_bus_start(bus.get()), "Failed to start new connection bus");
+    TRY_STEP(cv_id128_randomize(&id), "Failed to enable server support for new connection bus");
+    TRY_STEP(cv_bus_set_server(bus.get(), true, id),
+             "Failed to enable server support for new connection bus");
+    TRY_STEP(cv_bus_negotiate_creds(bus.get(), true,
+                                    CV_BUS_CREDS_PID | CV_BUS_CREDS_UID | CV_BUS_CREDS_EUID |
+                                        CV_BUS_CREDS_COMM | CV_BUS_CREDS_EFFECTIVE_CAPS |
+                                        CV_BUS_CREDS_SELINUX_CONTEXT | CV_BUS_CREDS_DESCRIPTION),
+             "Failed to enable credentials for new connection");
+    TRY_STEP(cv_bus_set_sender(bus.get(), BUS_MANAGER_NAME), "Failed to set direct connection sender");
+    TRY_STEP(cv_bus_start(bus.get()), "Failed to start new connection bus");
     log_peer(bus.get());
 
-    STEP(cv_bus_attach_event(bus.get(), m->event, CV_EVENT_PRIORITY_IDLE),
-         "Failed to attach new connection bus to event loop");
+    TRY_STEP(cv_bus_attach_event(bus.get(), m->event, CV_EVENT_PRIORITY_IDLE),
+             "Failed to attach new connection bus to event loop");
     TRY(bus_watch_for_loss(m, bus.get()));
-    STEP(bus_offer_objects(m, bus.get()), "Failed to set up API vtables on new connection bus");
+    TRY_STEP(bus_offer_objects(m, bus.get()), "Failed to set up API vtables on new connection bus");
     const int r = bus_register_malloc_status(bus.get(), BUS_MANAGER_NAME);
     if (r < 0)
         log_warning_errno(r, "Failed to register MemoryAllocation1, ignoring: %m");
-    STEP(set_ensure_put(&m->private_buses, nullptr, bus.get()), "Failed to add new connection bus to set");
+    TRY_STEP(set_ensure_put(&m->private_buses, nullptr, bus.get()),
+             "Failed to add new connection bus to set");
     (void) bus.release();
     log_debug("Accepted new private connection.");
     return 0;
