@@ -17,11 +17,13 @@
 
 // Collects the arguments of a variadic function for the form that does the work.
 #define FORWARD(last, call)                                                                                  \
-    va_list arguments;                                                                                       \
-    va_start(arguments, last);                                                                               \
-    const int r = call;                                                                                      \
-    va_end(arguments);                                                                                       \
-    return r
+    ({                                                                                                       \
+        va_list arguments;                                                                                   \
+        va_start(arguments, last);                                                                           \
+        const int r = call;                                                                                  \
+        va_end(arguments);                                                                                   \
+        r;                                                                                                   \
+    })
 
 static int append_values(cv_bus_message *m, const char *types, va_list arguments) {
     return is_empty(types) ? 0 : cv_bus_message_appendv(m, types, arguments);
@@ -50,7 +52,8 @@ int cv_bus_emit_signal_tov(cv_bus *bus, const char *destination, const char *pat
 
 int cv_bus_emit_signal_to(cv_bus *bus, const char *destination, const char *path, const char *interface,
                           const char *member, const char *types, ...) {
-    FORWARD(types, cv_bus_emit_signal_tov(bus, destination, path, interface, member, types, arguments));
+    return FORWARD(types,
+                   cv_bus_emit_signal_tov(bus, destination, path, interface, member, types, arguments));
 }
 
 int cv_bus_emit_signalv(cv_bus *bus, const char *path, const char *interface, const char *member,
@@ -60,7 +63,7 @@ int cv_bus_emit_signalv(cv_bus *bus, const char *path, const char *interface, co
 
 int cv_bus_emit_signal(cv_bus *bus, const char *path, const char *interface, const char *member,
                        const char *types, ...) {
-    FORWARD(types, cv_bus_emit_signalv(bus, path, interface, member, types, arguments));
+    return FORWARD(types, cv_bus_emit_signalv(bus, path, interface, member, types, arguments));
 }
 
 // ---- Calls ----
@@ -78,8 +81,8 @@ int cv_bus_call_method_asyncv(cv_bus *bus, cv_bus_slot **ret_slot, const char *d
 int cv_bus_call_method_async(cv_bus *bus, cv_bus_slot **ret_slot, const char *destination, const char *path,
                              const char *interface, const char *member, cv_bus_message_handler callback,
                              void *userdata, const char *types, ...) {
-    FORWARD(types, cv_bus_call_method_asyncv(bus, ret_slot, destination, path, interface, member, callback,
-                                             userdata, types, arguments));
+    return FORWARD(types, cv_bus_call_method_asyncv(bus, ret_slot, destination, path, interface, member,
+                                                    callback, userdata, types, arguments));
 }
 
 int cv_bus_call_methodv(cv_bus *bus, const char *destination, const char *path, const char *interface,
@@ -97,8 +100,8 @@ int cv_bus_call_methodv(cv_bus *bus, const char *destination, const char *path, 
 int cv_bus_call_method(cv_bus *bus, const char *destination, const char *path, const char *interface,
                        const char *member, cv_bus_error *error, cv_bus_message **ret_reply, const char *types,
                        ...) {
-    FORWARD(types, cv_bus_call_methodv(bus, destination, path, interface, member, error, ret_reply, types,
-                                       arguments));
+    return FORWARD(types, cv_bus_call_methodv(bus, destination, path, interface, member, error, ret_reply,
+                                              types, arguments));
 }
 
 // ---- Replies ----
@@ -115,12 +118,9 @@ static int check_call(cv_bus_message *call) {
     return bus_message_expects_reply(call);
 }
 
-#define CALL_WITH_REPLY(call)                                                                                \
-    if (const int r = check_call(call); r <= 0)                                                              \
-    return r
-
 int cv_bus_reply_method_returnv(cv_bus_message *call, const char *types, va_list arguments) {
-    CALL_WITH_REPLY(call);
+    if (const int r = check_call(call); r <= 0)
+        return r;
     OwnedMessage m;
     TRY(cv_bus_message_new_method_return(call, Out(m)));
     TRY(append_values(m.get(), types, arguments));
@@ -128,7 +128,7 @@ int cv_bus_reply_method_returnv(cv_bus_message *call, const char *types, va_list
 }
 
 int cv_bus_reply_method_return(cv_bus_message *call, const char *types, ...) {
-    FORWARD(types, cv_bus_reply_method_returnv(call, types, arguments));
+    return FORWARD(types, cv_bus_reply_method_returnv(call, types, arguments));
 }
 
 int cv_bus_reply_method_error(cv_bus_message *call, const cv_bus_error *e) {
@@ -136,14 +136,16 @@ int cv_bus_reply_method_error(cv_bus_message *call, const cv_bus_error *e) {
     check_return(call->sealed, -EPERM);
     check_return(call->header->type == CV_BUS_MESSAGE_METHOD_CALL, -EINVAL);
     check_return(cv_bus_error_is_set(e), -EINVAL);
-    CALL_WITH_REPLY(call);
+    if (const int r = check_call(call); r <= 0)
+        return r;
     OwnedMessage m;
     TRY(cv_bus_message_new_method_error(call, Out(m), e));
     return cv_bus_message_send(m.get());
 }
 
 int cv_bus_reply_method_errno(cv_bus_message *call, int error, const cv_bus_error *e) {
-    CALL_WITH_REPLY(call);
+    if (const int r = check_call(call); r <= 0)
+        return r;
     if (cv_bus_error_is_set(e))
         return cv_bus_reply_method_error(call, e);
     BusError made;
@@ -153,25 +155,27 @@ int cv_bus_reply_method_errno(cv_bus_message *call, int error, const cv_bus_erro
 
 int cv_bus_reply_method_errorfv(cv_bus_message *call, const char *name, const char *format,
                                 va_list arguments) {
-    CALL_WITH_REPLY(call);
+    if (const int r = check_call(call); r <= 0)
+        return r;
     BusError error;
     (void) cv_bus_error_setfv(&error, name, format, arguments);
     return cv_bus_reply_method_error(call, &error);
 }
 
 int cv_bus_reply_method_errorf(cv_bus_message *call, const char *name, const char *format, ...) {
-    FORWARD(format, cv_bus_reply_method_errorfv(call, name, format, arguments));
+    return FORWARD(format, cv_bus_reply_method_errorfv(call, name, format, arguments));
 }
 
 int cv_bus_reply_method_errnofv(cv_bus_message *call, int error, const char *format, va_list arguments) {
-    CALL_WITH_REPLY(call);
+    if (const int r = check_call(call); r <= 0)
+        return r;
     BusError made;
     (void) cv_bus_error_set_errnofv(&made, error, format, arguments);
     return cv_bus_reply_method_error(call, &made);
 }
 
 int cv_bus_reply_method_errnof(cv_bus_message *call, int error, const char *format, ...) {
-    FORWARD(format, cv_bus_reply_method_errnofv(call, error, format, arguments));
+    return FORWARD(format, cv_bus_reply_method_errnofv(call, error, format, arguments));
 }
 
 // ---- Properties of others ----
@@ -263,7 +267,8 @@ int cv_bus_set_propertyv(cv_bus *bus, const char *destination, const char *path,
 
 int cv_bus_set_property(cv_bus *bus, const char *destination, const char *path, const char *interface,
                         const char *member, cv_bus_error *error, const char *type, ...) {
-    FORWARD(type, cv_bus_set_propertyv(bus, destination, path, interface, member, error, type, arguments));
+    return FORWARD(type,
+                   cv_bus_set_propertyv(bus, destination, path, interface, member, error, type, arguments));
 }
 
 // ---- Matches ----

@@ -313,18 +313,25 @@ int cv_bus_emit_interfaces_removed_strv(cv_bus *bus, const char *path, char **in
                              });
 }
 
-#define COLLECT_INTERFACES(emit)                                                                             \
-    if (!interface)                                                                                          \
-        return 0;                                                                                            \
-    va_list more;                                                                                            \
-    va_start(more, interface);                                                                               \
-    const OwnedStrings interfaces(strv_new_ap(interface, more));                                             \
-    va_end(more);                                                                                            \
-    return interfaces ? emit(bus, path, interfaces.get()) : -ENOMEM
+static int emit_listed(int (*emit)(cv_bus *, const char *, char **), cv_bus *bus, const char *path,
+                       const char *interface, va_list more) {
+    if (!interface)
+        return 0;
+    const OwnedStrings interfaces(TRY_NEW(strv_new_ap(interface, more)));
+    return emit(bus, path, interfaces.get());
+}
 
 int cv_bus_emit_interfaces_added(cv_bus *bus, const char *path, const char *interface, ...) {
-    COLLECT_INTERFACES(cv_bus_emit_interfaces_added_strv);
+    va_list more;
+    va_start(more, interface);
+    const int r = emit_listed(cv_bus_emit_interfaces_added_strv, bus, path, interface, more);
+    va_end(more);
+    return r;
 }
 int cv_bus_emit_interfaces_removed(cv_bus *bus, const char *path, const char *interface, ...) {
-    COLLECT_INTERFACES(cv_bus_emit_interfaces_removed_strv);
+    va_list more;
+    va_start(more, interface);
+    const int r = emit_listed(cv_bus_emit_interfaces_removed_strv, bus, path, interface, more);
+    va_end(more);
+    return r;
 }
