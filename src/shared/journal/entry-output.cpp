@@ -7,13 +7,23 @@
 #include "libcorvane/cv-journal/entry-times.h"
 #include "shared/journal/entry-formatters.h"
 
-// In the order of the modes.
-constexpr int (*formatters[])(const EntryView &view) = {
-    format_short, format_short, format_short,   format_short,  format_short, format_short,
-    format_short, format_short, format_verbose, format_export, format_json,  format_json,
-    format_json,  format_json,  format_cat,     format_short,
-};
-static_assert(ELEMENTSOF(formatters) == _OUTPUT_MODE_MAX && OUTPUT_VERBOSE == 8 && OUTPUT_CAT == 14);
+static int format_entry(const EntryView &view) {
+    switch (view.mode) {
+    case OUTPUT_VERBOSE:
+        return format_verbose(view);
+    case OUTPUT_EXPORT:
+        return format_export(view);
+    case OUTPUT_JSON:
+    case OUTPUT_JSON_PRETTY:
+    case OUTPUT_JSON_SSE:
+    case OUTPUT_JSON_SEQ:
+        return format_json(view);
+    case OUTPUT_CAT:
+        return format_cat(view);
+    default: // one line for each entry
+        return format_short(view);
+    }
+}
 
 static usec_t parse_time(const OwnedString &text, bool (*valid)(usec_t)) {
     uint64_t time;
@@ -79,7 +89,7 @@ int show_journal_entry(FILE *f, cv_journal *j, OutputMode mode, unsigned n_colum
     if (r < 0)
         return skip_unreadable(r, "Failed to get journal fields");
 
-    r = formatters[mode](view);
+    r = format_entry(view);
     *previous_display_ts = view.time;
     *previous_boot_id = view.boot_id;
     if (ellipsized && r > 0)
