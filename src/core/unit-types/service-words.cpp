@@ -1,3 +1,4 @@
+// The words that stand for types, commands and results of services.
 #include "core/unit-types/service.h"
 
 static constexpr NameTable<ServiceType, _SERVICE_TYPE_MAX> types{{

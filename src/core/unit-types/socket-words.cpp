@@ -1,3 +1,4 @@
+// The words that stand for commands, results and ports of sockets.
 #include "core/unit-types/socket.h"
 
 #include "basic/io/descriptor.h"
