@@ -1,9 +1,7 @@
 // The words that stand for commands, results and ports of sockets.
 #include "core/unit-types/socket.h"
 
-#include "basic/io/descriptor.h"
 #include "basic/numbers/number-parse.h"
-#include "libcorvane/cv-event/event-loop.h"
 
 static constexpr NameTable<SocketExecCommand, _SOCKET_EXEC_COMMAND_MAX> commands{{
     {SOCKET_EXEC_START_PRE, "ExecStartPre"},
@@ -98,22 +96,4 @@ int socket_port_to_address(const SocketPort *p, char **ret) {
     if (p->type == SOCKET_SOCKET)
         return socket_address_print(&p->address, ret);
     return (*ret = strdup(p->path)) ? 0 : -ENOMEM;
-}
-
-SocketPort *socket_port_free(SocketPort *p) {
-    if (!p)
-        return nullptr;
-    cv_event_source_disable_unref(p->event_source);
-    close_many_and_free(p->auxiliary_fds, p->n_auxiliary_fds);
-    safe_close(p->fd);
-    free(p->path);
-    free(p);
-    return nullptr;
-}
-
-void socket_free_ports(Socket *s) {
-    while (SocketPort *p = s->ports) {
-        list_remove<&SocketPort::port>(s->ports, p);
-        socket_port_free(p);
-    }
 }

@@ -1,6 +1,7 @@
 // The record of a socket unit, and completing it from its settings.
 #include "core/unit-types/socket.h"
 
+#include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
@@ -52,6 +53,24 @@ static void socket_init(Unit *u) {
     s->trigger_limit = {.interval = USEC_INFINITY, .burst = UINT_MAX};
     s->poll_limit_interval = USEC_INFINITY;
     s->poll_limit_burst = UINT_MAX;
+}
+
+SocketPort *socket_port_free(SocketPort *p) {
+    if (!p)
+        return nullptr;
+    cv_event_source_disable_unref(p->event_source);
+    close_many_and_free(p->auxiliary_fds, p->n_auxiliary_fds);
+    safe_close(p->fd);
+    free(p->path);
+    free(p);
+    return nullptr;
+}
+
+void socket_free_ports(Socket *s) {
+    while (SocketPort *p = s->ports) {
+        list_remove<&SocketPort::port>(s->ports, p);
+        socket_port_free(p);
+    }
 }
 
 static void socket_done(Unit *u) {
