@@ -143,16 +143,16 @@ CONFIG_PARSER(config_parse_address_families) {
 NAME_PARSER(managed_oom_preference, ManagedOOMPreference, managed_oom_preference_from_string,
             "Failed to parse ManagedOOMPreference=, ignoring: %s")
 
-// In a parser: the way out for types of units that are never killed as a whole.
-#define NEEDS_MANAGED_OOM()                                                                                  \
-    const UnitType type = unit_name_to_type(unit);                                                           \
-    check(type >= 0);                                                                                        \
-    if (!unit_vtable[type]->can_set_managed_oom)                                                             \
-    return ignore_setting(0, "%s= is not supported for this unit type, ignoring.", lvalue)
+static bool can_set_managed_oom(const char *unit) {
+    const UnitType type = unit_name_to_type(unit);
+    check(type >= 0);
+    return unit_vtable[type]->can_set_managed_oom;
+}
 
 CONFIG_PARSER(config_parse_managed_oom_mode) {
     TARGET(ManagedOOMMode, mode);
-    NEEDS_MANAGED_OOM();
+    if (!can_set_managed_oom(unit))
+        return ignore_setting(0, "%s= is not supported for this unit type, ignoring.", lvalue);
     const ManagedOOMMode value = is_empty(rvalue) ? MANAGED_OOM_AUTO : managed_oom_mode_from_string(rvalue);
     if (value < 0)
         return ignore_setting(value, "Invalid syntax, ignoring: %s", rvalue);
@@ -162,7 +162,8 @@ CONFIG_PARSER(config_parse_managed_oom_mode) {
 
 CONFIG_PARSER(config_parse_managed_oom_mem_pressure_limit) {
     TARGET(uint32_t, limit);
-    NEEDS_MANAGED_OOM();
+    if (!can_set_managed_oom(unit))
+        return ignore_setting(0, "%s= is not supported for this unit type, ignoring.", lvalue);
     const int share = is_empty(rvalue) ? 0 : parse_permyriad(rvalue);
     if (share < 0)
         return ignore_setting(share, "Failed to parse memory pressure limit value, ignoring: %s", rvalue);
