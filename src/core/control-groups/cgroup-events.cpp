@@ -10,7 +10,7 @@
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/cgroup-settings.h"
 #include "core/control-groups/cgroup-setup.h"
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
@@ -160,8 +160,8 @@ void unit_cgroup_catchup(Unit *u) {
 // ---- Out of memory ----
 
 static int make_oom_source(Manager *m) {
-    const int r = hear(News::OutOfMemory, "cgroup-oom", &m->cgroup_oom_event_source, cv_event_add_defer,
-                       m->event, on_cgroup_oom_event, m);
+    const int r = add_event_source(EventOrder::OutOfMemory, "cgroup-oom", &m->cgroup_oom_event_source,
+                                   cv_event_add_defer, m->event, on_cgroup_oom_event, m);
     return r < 0 ? log_error_errno(r, "Failed to create cgroup oom event source: %m") : 0;
 }
 

@@ -16,7 +16,7 @@
 #include "core/control-groups/cgroup-setup.h"
 #include "core/control-groups/socket-programs.h"
 #include "core/jobs/job-life.h"
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-queues.h"
@@ -394,7 +394,7 @@ static int on_removal_time(cv_event_source *, usec_t, void *unit) {
 static void look_again(Unit *u) {
     (void) event_reset_time_relative(u->manager->event, &u->cgroup_removal, CLOCK_MONOTONIC,
                                      u->cgroup_removal_delay, 0, on_removal_time, u,
-                                     static_cast<int64_t>(News::EmptyGroups), "cgroup-removal", true);
+                                     static_cast<int64_t>(EventOrder::EmptyGroups), "cgroup-removal", true);
 }
 
 static int remove_group(Unit *u) {

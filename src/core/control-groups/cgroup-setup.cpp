@@ -11,7 +11,7 @@
 #include "core/control-groups/cgroup-processes.h"
 #include "core/control-groups/device-program.h"
 #include "core/control-groups/socket-programs.h"
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
@@ -72,8 +72,8 @@ static int log_layout(const char *fs_path) {
 
 static int make_empty_source(Manager *m) {
     m->cgroup_empty_event_source = cv_event_source_disable_unref(m->cgroup_empty_event_source);
-    int r = hear(News::EmptyGroups, "cgroup-empty", &m->cgroup_empty_event_source, cv_event_add_defer,
-                 m->event, on_cgroup_empty_event, m);
+    int r = add_event_source(EventOrder::EmptyGroups, "cgroup-empty", &m->cgroup_empty_event_source,
+                             cv_event_add_defer, m->event, on_cgroup_empty_event, m);
     if (r < 0)
         return log_error_errno(r, "Failed to create cgroup empty event source: %m");
     r = cv_event_source_set_enabled(m->cgroup_empty_event_source, CV_EVENT_OFF);
@@ -84,8 +84,8 @@ int manager_watch_groups(Manager *m) {
     OwnedFd fd(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
     if (!fd)
         return -errno;
-    TRY(hear(News::ControlGroups, "cgroup-inotify", &m->cgroup_inotify_event_source, cv_event_add_io,
-             m->event, fd.get(), EPOLLIN, on_cgroup_inotify_event, m));
+    TRY(add_event_source(EventOrder::ControlGroups, "cgroup-inotify", &m->cgroup_inotify_event_source,
+                         cv_event_add_io, m->event, fd.get(), EPOLLIN, on_cgroup_inotify_event, m));
     m->cgroup_inotify_fd = fd.release();
     return 0;
 }

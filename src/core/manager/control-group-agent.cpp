@@ -6,7 +6,7 @@
 #include "basic/net/socket-helpers.h"
 #include "core/bus/bus-connections.h"
 #include "core/control-groups/cgroup-processes.h"
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "fundamental/result.h"
 
 #include <string.h>
@@ -55,8 +55,9 @@ int manager_setup_cgroups_agent(Manager *m) {
         TRY(open_cgroups_agent(m));
     if (m->cgroups_agent_event_source)
         return 0;
-    r = hear(News::ControlGroups, "manager-cgroups-agent", &m->cgroups_agent_event_source, cv_event_add_io,
-             m->event, m->cgroups_agent_fd, EPOLLIN, manager_dispatch_cgroups_agent_fd, m);
+    r = add_event_source(EventOrder::ControlGroups, "manager-cgroups-agent", &m->cgroups_agent_event_source,
+                         cv_event_add_io, m->event, m->cgroups_agent_fd, EPOLLIN,
+                         manager_dispatch_cgroups_agent_fd, m);
     return r < 0 ? log_error_errno(r, "Failed to allocate cgroups agent event source: %m") : 0;
 }
 

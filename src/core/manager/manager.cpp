@@ -16,10 +16,10 @@
 #include "core/execution/dynamic-users.h"
 #include "core/execution/shared-runtime.h"
 #include "core/manager/child-events.h"
+#include "core/manager/event-order.h"
 #include "core/manager/generators.h"
 #include "core/manager/manager-jobs.h"
 #include "core/manager/manager-state-lines.h"
-#include "core/manager/news-order.h"
 #include "core/manager/signal-handling.h"
 #include "core/manager/system-watches.h"
 #include "core/manager/unit-defaults.h"
@@ -136,11 +136,11 @@ static int find_credentials(Manager *m) {
 }
 
 // A source that others turn on when there is work for it.
-static int add_deferred(Manager *m, cv_event_source **source, cv_event_handler callback, News news,
+static int add_deferred(Manager *m, cv_event_source **source, cv_event_handler callback, EventOrder order,
                         const char *description) {
     check(!*source);
     OwnedEventSource made;
-    TRY(hear(news, description, Out(made), cv_event_add_defer, m->event, callback, m));
+    TRY(add_event_source(order, description, Out(made), cv_event_add_defer, m->event, callback, m));
     TRY(cv_event_source_set_enabled(made.get(), CV_EVENT_OFF));
     *source = made.release();
     return 0;
@@ -165,8 +165,8 @@ static int setup_signals(Manager *m) {
     m->signal_fd = signalfd(-1, &signals, SFD_NONBLOCK | SFD_CLOEXEC);
     if (m->signal_fd < 0)
         return -errno;
-    return hear(News::Signals, "manager-signal", &m->signal_event_source, cv_event_add_io, m->event,
-                m->signal_fd, EPOLLIN, manager_dispatch_signal_fd, m);
+    return add_event_source(EventOrder::Signals, "manager-signal", &m->signal_event_source, cv_event_add_io,
+                            m->event, m->signal_fd, EPOLLIN, manager_dispatch_signal_fd, m);
 }
 
 // The keys that ask for a restart and for attention become signals to process 1.
@@ -189,7 +189,7 @@ static int setup_surroundings(Manager *m) {
     TRY(manager_setup_time_change(m));
     (void) manager_read_timezone_stat(m);
     manager_setup_timezone_change(m);
-    TRY(add_deferred(m, &m->sigchld_event_source, manager_dispatch_sigchld, News::ProcessEnds,
+    TRY(add_deferred(m, &m->sigchld_event_source, manager_dispatch_sigchld, EventOrder::ProcessEnds,
                      "manager-sigchld"));
     TRY(cv_event_source_set_time_share(m->sigchld_event_source, CHILDREN_TURN, CHILDREN_SHARE));
     TRY(cv_event_source_set_ratelimit_expire_callback(m->sigchld_event_source, manager_on_late_children));
@@ -263,7 +263,7 @@ int manager_new(RuntimeScope scope, TestRunFlags test_run_flags, Manager **ret) 
     TRY(find_directories(m));
     TRY(find_credentials(m));
     TRY(cv_event_default(&m->event));
-    TRY(add_deferred(m, &m->run_queue_event_source, manager_dispatch_run_queue, News::Jobs,
+    TRY(add_deferred(m, &m->run_queue_event_source, manager_dispatch_run_queue, EventOrder::Jobs,
                      "manager-run-queue"));
 
     if (m->test_run_flags & TEST_RUN_MINIMAL)

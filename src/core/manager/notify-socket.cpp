@@ -13,8 +13,8 @@
 #include "basic/text/text-escape.h"
 #include "basic/text/word-split.h"
 #include "basic/time/time-values.h"
+#include "core/manager/event-order.h"
 #include "core/manager/foreign-lines.h"
-#include "core/manager/news-order.h"
 #include "core/manager/process-units.h"
 #include "core/unit-types/service-steps.h"
 #include "fundamental/result.h"
@@ -82,8 +82,8 @@ int manager_setup_notify(Manager *m) {
         return 0;
 
     OwnedEventSource source;
-    int r = hear(News::Notifications, "manager-notify", Out(source), cv_event_add_io, m->event, m->notify_fd,
-                 EPOLLIN, manager_dispatch_notify_fd, m);
+    int r = add_event_source(EventOrder::Notifications, "manager-notify", Out(source), cv_event_add_io,
+                             m->event, m->notify_fd, EPOLLIN, manager_dispatch_notify_fd, m);
     if (r < 0)
         return log_error_errno(r, "Failed to allocate notify event source: %m");
     r = cv_event_source_set_time_share(source.get(), TURN, SHARE);

@@ -8,7 +8,7 @@
 #include "basic/log/log.h"
 #include "basic/time/time-values.h"
 #include "core/manager/all-units.h"
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "core/units/unit.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/result.h"
@@ -45,8 +45,8 @@ int manager_setup_time_change(Manager *m) {
     if (MANAGER_IS_TEST_RUN(m))
         return 0;
     m->time_change_event_source = cv_event_source_disable_unref(m->time_change_event_source);
-    const int r = hear(News::Clock, "time-change", &m->time_change_event_source, event_add_time_change,
-                       m->event, on_clock_set, m);
+    const int r = add_event_source(EventOrder::Clock, "time-change", &m->time_change_event_source,
+                                   event_add_time_change, m->event, on_clock_set, m);
     if (r < 0)
         return log_error_errno(r, "Failed to create time change event source: %m");
     log_debug("Set up TFD_TIMER_CANCEL_ON_SET timerfd.");
@@ -89,8 +89,8 @@ void manager_setup_timezone_change(Manager *m) {
         return;
     OwnedEventSource source;
     const auto watch = [&](const char *path, uint32_t changes) {
-        return hear(News::Clock, "manager-timezone", Out(source), cv_event_add_inotify, m->event, path,
-                    changes, on_timezone_event, m);
+        return add_event_source(EventOrder::Clock, "manager-timezone", Out(source), cv_event_add_inotify,
+                                m->event, path, changes, on_timezone_event, m);
     };
     int r = watch("/etc/localtime", IN_ATTRIB | IN_CLOSE_WRITE | IN_MOVE_SELF | IN_DONT_FOLLOW);
     if (r == -ENOENT) {

@@ -3,8 +3,8 @@
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/users/user-identity.h"
+#include "core/manager/event-order.h"
 #include "core/manager/manager-jobs.h"
-#include "core/manager/news-order.h"
 #include "core/units/unit-execution.h"
 #include "fundamental/result.h"
 
@@ -31,8 +31,9 @@ int manager_setup_user_lookup_fd(Manager *m) {
         TRY(open_user_lookup(m));
     if (m->user_lookup_event_source)
         return 0;
-    const int r = hear(News::UsersOfCommands, "user-lookup", &m->user_lookup_event_source, cv_event_add_io,
-                       m->event, m->user_lookup_fds[0], EPOLLIN, manager_dispatch_user_lookup_fd, m);
+    const int r = add_event_source(EventOrder::UsersOfCommands, "user-lookup", &m->user_lookup_event_source,
+                                   cv_event_add_io, m->event, m->user_lookup_fds[0], EPOLLIN,
+                                   manager_dispatch_user_lookup_fd, m);
     return r < 0 ? log_error_errno(r, "Failed to allocate user lookup event source: %m") : 0;
 }
 

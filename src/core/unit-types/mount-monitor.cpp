@@ -7,8 +7,8 @@
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-names.h"
 #include "core/jobs/job-life.h"
+#include "core/manager/event-order.h"
 #include "core/manager/manager-jobs.h"
-#include "core/manager/news-order.h"
 #include "core/unit-types/common-steps.h"
 #include "core/unit-types/device.h"
 #include "core/units/unit-execution.h"
@@ -264,8 +264,8 @@ static int start_monitor(Manager *m) {
         fd = mnt_monitor_get_fd(m->mount_monitor);
     if (fd < 0)
         return log_error_errno(fd, "Failed to acquire watch file descriptor: %m");
-    r = hear(News::MountsAndSwaps, "mount-monitor-dispatch", &m->mount_event_source, cv_event_add_io,
-             m->event, fd, EPOLLIN, dispatch_io, m);
+    r = add_event_source(EventOrder::MountsAndSwaps, "mount-monitor-dispatch", &m->mount_event_source,
+                         cv_event_add_io, m->event, fd, EPOLLIN, dispatch_io, m);
     if (r < 0)
         return log_error_errno(r, "Failed to watch mount file descriptor: %m");
     r = limit_readings(m->mount_event_source);

@@ -1,6 +1,6 @@
 // Watches on a path: on itself, and on every directory above it in case the rest isn't there yet or moves
 // away.
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "core/unit-types/path.h"
 
 #include "basic/files/file-identity.h"
@@ -132,8 +132,8 @@ static int start_listening(PathSpec *s, cv_event_io_handler handler) {
         return log_error_errno(errno, "Failed to allocate inotify fd: %m");
     if (s->event_source)
         return cv_event_source_set_enabled(s->event_source, CV_EVENT_ON);
-    const int r = hear(News::Paths, "path", &s->event_source, cv_event_add_io, s->unit->manager->event,
-                       s->inotify_fd, EPOLLIN, handler, s);
+    const int r = add_event_source(EventOrder::Paths, "path", &s->event_source, cv_event_add_io,
+                                   s->unit->manager->event, s->inotify_fd, EPOLLIN, handler, s);
     if (r < 0)
         return log_error_errno(r, "Failed to add inotify fd to event loop: %m");
     (void) cv_event_source_set_time_share(s->event_source, TURN, SHARE);

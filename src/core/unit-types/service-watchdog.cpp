@@ -2,7 +2,7 @@
 // executed.
 #include "basic/log/log.h"
 #include "basic/time/time-values.h"
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "core/unit-types/service-steps.h"
 #include "fundamental/result.h"
 
@@ -46,8 +46,9 @@ void service_start_watchdog(Service *s) {
         }
         r = cv_event_source_set_enabled(s->watchdog_event_source, CV_EVENT_ONESHOT);
     } else {
-        r = hear(News::MissingSigns, "service-watchdog", &s->watchdog_event_source, cv_event_add_time,
-                 u->manager->event, CLOCK_MONOTONIC, deadline, 0, on_missing_sign, s);
+        r = add_event_source(EventOrder::MissingSigns, "service-watchdog", &s->watchdog_event_source,
+                             cv_event_add_time, u->manager->event, CLOCK_MONOTONIC, deadline, 0,
+                             on_missing_sign, s);
     }
     if (r < 0)
         log_unit_warning_errno(u, r, "Failed to install watchdog timer: %m");
@@ -93,8 +94,8 @@ static int on_exec_pipe(cv_event_source *, int fd, uint32_t, void *service) {
 int service_allocate_exec_fd_event_source(Service *s, int fd, cv_event_source **ret) {
     Unit *u = &s->meta;
     OwnedEventSource source;
-    int r = hear(News::ExecutedCommands, "service exec_fd", Out(source), cv_event_add_io, u->manager->event,
-                 fd, 0, on_exec_pipe, s);
+    int r = add_event_source(EventOrder::ExecutedCommands, "service exec_fd", Out(source), cv_event_add_io,
+                             u->manager->event, fd, 0, on_exec_pipe, s);
     if (r < 0)
         return log_unit_error_errno(u, r, "Failed to allocate exec_fd event source: %m");
     r = cv_event_source_set_io_fd_own(source.get(), true);

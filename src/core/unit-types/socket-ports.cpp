@@ -20,7 +20,7 @@
 #include "core/control-groups/cgroup-paths.h"
 #include "core/execution/execution-queries.h"
 #include "core/execution/shared-runtime.h"
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "core/sandbox/shareable-namespaces.h"
 #include "core/unit-types/control-processes.h"
 #include "core/unit-types/service.h"
@@ -438,8 +438,8 @@ static unsigned poll_burst(Socket *s) {
 static int watch(Socket *s, SocketPort *p) {
     if (p->event_source)
         return cv_event_source_set_enabled(p->event_source, CV_EVENT_ON);
-    TRY(hear(News::Connections, "socket-port-io", &p->event_source, cv_event_add_io, s->meta.manager->event,
-             p->fd, EPOLLIN, socket_dispatch_io, p));
+    TRY(add_event_source(EventOrder::Connections, "socket-port-io", &p->event_source, cv_event_add_io,
+                         s->meta.manager->event, p->fd, EPOLLIN, socket_dispatch_io, p));
     // Only now, as this also forgets what was counted, and the socket listens again after each run of its
     // service.
     const int r = cv_event_source_set_ratelimit(p->event_source, s->poll_limit_interval, poll_burst(s));

@@ -1,6 +1,6 @@
 // Keeps the swap units in step with the kernel's table of swap areas. One area has a unit for each name of
 // its device.
-#include "core/manager/news-order.h"
+#include "core/manager/event-order.h"
 #include "core/unit-types/swap.h"
 
 #include "basic/collections/linked-list.h"
@@ -181,8 +181,9 @@ static int open_table(Manager *m) {
             log_warning_errno(errno, "Failed to open /proc/swaps, ignoring: %m");
         return 0;
     }
-    const int r = hear(News::MountsAndSwaps, "swap-proc", &m->swap_event_source, cv_event_add_io, m->event,
-                       fileno(m->proc_swaps), EPOLLPRI, dispatch_io, m);
+    const int r =
+        add_event_source(EventOrder::MountsAndSwaps, "swap-proc", &m->swap_event_source, cv_event_add_io,
+                         m->event, fileno(m->proc_swaps), EPOLLPRI, dispatch_io, m);
     return r < 0 ? log_error_errno(r, "Failed to watch /proc/swaps: %m") : 0;
 }
 

@@ -7,8 +7,8 @@
 #include "core/control-groups/cgroup-paths.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/manager/child-events.h"
+#include "core/manager/event-order.h"
 #include "core/manager/manager.h"
-#include "core/manager/news-order.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-bus/bus-error.h"
@@ -140,8 +140,9 @@ static int on_rewatch_pids_event(cv_event_source *, void *unit) {
 }
 
 static int add_rewatch_event(Unit *u) {
-    const int r = hear(News::LostProcesses, "tidy-watch-pids", &u->rewatch_pids_event_source,
-                       cv_event_add_defer, u->manager->event, on_rewatch_pids_event, u);
+    const int r =
+        add_event_source(EventOrder::LostProcesses, "tidy-watch-pids", &u->rewatch_pids_event_source,
+                         cv_event_add_defer, u->manager->event, on_rewatch_pids_event, u);
     return r < 0 ? log_error_errno(r, "Failed to allocate event source for tidying watched PIDs: %m") : 0;
 }
 

@@ -5,7 +5,7 @@
 #include "fundamental/result.h"
 #include "libcorvane/cv-event/event-loop.h"
 
-enum class News : int64_t {
+enum class EventOrder : int64_t {
     UsersOfCommands = CV_EVENT_PRIORITY_NORMAL - 11, // and groups, which starting commands have found out
     MountsAndSwaps,                                  // that commands made, which end then
     ControlGroups,
@@ -29,12 +29,13 @@ enum class News : int64_t {
 // Adds a source with the function of the event loop for its kind, and its arguments. None stays if that
 // fails.
 template <typename... Parameters, typename... Arguments>
-int hear(News news, const char *description, cv_event_source **ret,
-         int (*add)(cv_event *, cv_event_source **, Parameters...), cv_event *event, Arguments... arguments) {
+int add_event_source(EventOrder order, const char *description, cv_event_source **ret,
+                     int (*add)(cv_event *, cv_event_source **, Parameters...), cv_event *event,
+                     Arguments... arguments) {
     OwnedEventSource source;
     TRY(add(event, Out(source), arguments...));
     (void) cv_event_source_set_description(source.get(), description);
-    TRY(cv_event_source_set_priority(source.get(), static_cast<int64_t>(news)));
+    TRY(cv_event_source_set_priority(source.get(), static_cast<int64_t>(order)));
     *ret = source.release();
     return 0;
 }
