@@ -58,7 +58,7 @@ static void path_init(Unit *u) {
 static void path_done(Unit *u) {
     Path *p = as<Path>(u);
     path_free_specs(p);
-    p->rest_event_source = cv_event_source_disable_unref(p->rest_event_source);
+    p->pause_event_source = cv_event_source_disable_unref(p->pause_event_source);
 }
 
 // ---- Loading ----
@@ -98,7 +98,7 @@ static void set_state(Path *p, PathState state) {
     if (state != PATH_WAITING)
         for (PathSpec *s : specs_of(p))
             state == PATH_RUNNING ? path_spec_unwatch(s) : path_spec_close(s);
-    p->rest_event_source = cv_event_source_disable_unref(p->rest_event_source);
+    p->pause_event_source = cv_event_source_disable_unref(p->pause_event_source);
     change_state(p, state, states, path_state_to_string);
 }
 
@@ -178,7 +178,7 @@ static bool is_triggered(Path *p, CheckReason reason) {
     for (PathSpec *s : specs_of(p)) {
         OwnedString path;
         const bool holds = condition_holds(s, reason, path);
-        p->look_took = now(CLOCK_MONOTONIC) - begin;
+        p->check_duration = now(CLOCK_MONOTONIC) - begin;
         if (!holds)
             continue;
         log_unit_debug(&p->meta, "Got triggered.");
@@ -237,7 +237,7 @@ static void listen(const Path *p, int enabled) {
             (void) cv_event_source_set_enabled(s->event_source, enabled);
 }
 
-static int end_rest(cv_event_source *, usec_t, void *path) {
+static int end_pause(cv_event_source *, usec_t, void *path) {
     Path *p = static_cast<Path *>(path);
     listen(p, CV_EVENT_ON);
     (void) is_triggered(p, AfterEvent);
@@ -245,10 +245,10 @@ static int end_rest(cv_event_source *, usec_t, void *path) {
 }
 
 // News only gather for a moment.
-static void rest(Path *p) {
-    const usec_t duration = std::max(2 * USEC_PER_SEC, 20 * p->look_took);
+static void pause(Path *p) {
+    const usec_t duration = std::max(2 * USEC_PER_SEC, 20 * p->check_duration);
     set_state(p, PATH_WAITING);
-    if (watch_all(p) < 0 || unit_arm_timer(&p->meta, &p->rest_event_source, true, duration, end_rest) < 0)
+    if (watch_all(p) < 0 || unit_arm_timer(&p->meta, &p->pause_event_source, true, duration, end_pause) < 0)
         return enter_dead(p, PATH_FAILURE_RESOURCES);
     listen(p, CV_EVENT_OFF);
 }
@@ -267,8 +267,8 @@ static void path_trigger_notify(Unit *u, Unit *other) {
     // Asking again at once would be in vain for a unit whose condition isn't met, or that needs something
     // that failed. And whoever fills the folder could keep the manager looking.
     const bool has_run = other->inactive_enter_timestamp.monotonic >= p->triggered;
-    if (is_over && (!has_run || p->look_took > 50 * USEC_PER_MSEC))
-        rest(p);
+    if (is_over && (!has_run || p->check_duration > 50 * USEC_PER_MSEC))
+        pause(p);
     else
         enter_waiting(p, AfterTheUnit);
 }

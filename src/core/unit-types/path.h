@@ -49,8 +49,8 @@ struct Path {
     PathResult result;
     RateLimit trigger_limit; // USEC_INFINITY, UINT_MAX: unset
     usec_t triggered;        // when the other unit should have started
-    usec_t look_took;        // in folders with any number of files
-    cv_event_source *rest_event_source;
+    usec_t check_duration;   // in folders with any number of files
+    cv_event_source *pause_event_source;
 };
 
 // What the started unit learns.

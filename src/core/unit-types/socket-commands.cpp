@@ -224,7 +224,7 @@ int socket_dispatch_timer(cv_event_source *source, usec_t, void *socket) {
     const bool may_kill = s->kill_context.send_sigkill;
     constexpr SocketResult f = SOCKET_FAILURE_TIMEOUT;
     switch (s->state) {
-    case SOCKET_LISTENING: // its ports rested
+    case SOCKET_LISTENING: // its ports paused
         socket_enter_listening(s);
         break;
     case SOCKET_START_PRE:

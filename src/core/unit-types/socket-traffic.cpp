@@ -397,7 +397,7 @@ int socket_dispatch_io(cv_event_source *, int fd, uint32_t revents, void *port) 
 }
 
 // Callers wait until there may be room for the service.
-static void rest(Socket *s) {
+static void pause(Socket *s) {
     socket_unwatch_fds(s);
     socket_set_state(s, SOCKET_LISTENING);
     if (unit_arm_timer(&s->meta, &s->timer_event_source, true, 2 * USEC_PER_SEC, socket_dispatch_timer) < 0)
@@ -416,7 +416,7 @@ void socket_trigger_notify(Unit *u, Unit *other) {
         return;
     const ServiceState state = as<Service>(other)->state;
     if (service_is_over(state) || IN_SET(state, SERVICE_FINAL_SIGTERM, SERVICE_FINAL_SIGKILL))
-        lacked_room ? rest(s) : socket_enter_listening(s);
+        lacked_room ? pause(s) : socket_enter_listening(s);
     if (state == SERVICE_RUNNING)
         socket_set_state(s, SOCKET_RUNNING);
 }
