@@ -93,12 +93,14 @@ private:
     int is_our_link(Place &link) const;
     int name_missing(const char *name, Place *ret_made);
     int check_transition(const Place &from, const Place &to);
-    bool is_led() const { return static_cast<bool>(leader.fd); }
-    bool each_guest(const auto &may) const { return std::all_of(guests, guests + n_guests, may); }
-    void be_led_by(Place &link);
-    void come_home(const Place &folder);
-    bool is_leaders(const Place &place) const;
-    bool leader_may(mode_t how, const Place &place) const;
+    bool is_behind_link() const { return static_cast<bool>(others_link.fd); }
+    bool each_link_owner(const auto &may) const {
+        return std::all_of(link_owners, link_owners + n_link_owners, may);
+    }
+    void go_behind_link(Place &link);
+    void leave_link_behind(const Place &folder);
+    bool belongs_to_link_owners(const Place &place) const;
+    bool link_owners_may(mode_t how, const Place &place) const;
     int check_use() const;
     int waits_for_mount(const Place &child) const;
     int append(const char *name) { return path_extend(InOut(done), name) ? 0 : -ENOMEM; }
@@ -122,11 +124,11 @@ private:
     bool keep_slash = false, exists = false, stopped = false;
     // The last link of somebody else, which "rest" comes from but for so many characters at its end. From
     // there on counts what each of those may whose links led here.
-    Place leader;
-    size_t own_rest = 0;
-    uid_t guests[LINKS_MAX];
-    size_t n_guests = 0;
-    bool is_shut = false; // a folder on the way is, to him
+    Place others_link;
+    size_t rest_after_link = 0;
+    uid_t link_owners[LINKS_MAX];
+    size_t n_link_owners = 0;
+    bool way_is_closed = false; // to them, by a folder on it
 };
 
 int Walk::begin(bool at_host_root) {
@@ -199,8 +201,8 @@ static bool is_kept(const Place &place) {
            (room.f_blocks > 0 || room.f_type == RAMFS_MAGIC || room.f_type == TMPFS_MAGIC);
 }
 
-bool Walk::is_leaders(const Place &place) const {
-    return is_kept(place) && each_guest([&](uid_t guest) { return guest == place.status.st_uid; });
+bool Walk::belongs_to_link_owners(const Place &place) const {
+    return is_kept(place) && each_link_owner([&](uid_t owner) { return owner == place.status.st_uid; });
 }
 
 static int refuse_others(const Place &link, const char *target, const char *wish, int error) {
@@ -234,20 +236,22 @@ static bool is_let_in(uid_t user, const Place &place, mode_t how) {
 
 // Takes the bits for others first. Sockets, too, do more for root than for him, and where all may make files
 // he may not replace those of others.
-bool Walk::leader_may(mode_t how, const Place &place) const {
+bool Walk::link_owners_may(mode_t how, const Place &place) const {
     const mode_t mode = place.status.st_mode;
-    return !is_led() || !(flags & CHASE_TO_USE) || is_leaders(place) ||
+    return !is_behind_link() || !(flags & CHASE_TO_USE) || belongs_to_link_owners(place) ||
            (!S_ISSOCK(mode) && !(how & S_IWOTH && mode & S_ISVTX) && (how == S_IXOTH || is_kept(place)) &&
-            ((mode & how) == how || each_guest([&](uid_t guest) { return is_let_in(guest, place, how); })));
+            ((mode & how) == how ||
+             each_link_owner([&](uid_t owner) { return is_let_in(owner, place, how); })));
 }
 
 // What was found, or the folder for what is to be made or removed.
 int Walk::check_use() const {
     const mode_t to_look = S_ISDIR(here.status.st_mode) ? S_IXOTH : flags & CHASE_TO_READ ? S_IROTH : 0;
     const mode_t how = to_look | (flags & CHASE_TO_WRITE ? S_IWOTH : 0);
-    return !is_shut && leader_may(how, here) ? 0
-                                             : refuse_others(leader, path_or_unknown(here.fd.get()).get(),
-                                                             how & S_IWOTH ? "change" : "use", -ENOLINK);
+    return !way_is_closed && link_owners_may(how, here)
+               ? 0
+               : refuse_others(others_link, path_or_unknown(here.fd.get()).get(),
+                               how & S_IWOTH ? "change" : "use", -ENOLINK);
 }
 
 // A walk that ends with ".." or a link to "." stands in the result, and the caller wants what holds it.
@@ -288,8 +292,8 @@ int Walk::go_up() {
     if (flags & CHASE_STEP)
         return STEP_DONE;
     TRY(check_transition(here, parent));
-    come_home(parent);
-    is_shut |= !leader_may(S_IXOTH, parent);
+    leave_link_behind(parent);
+    way_is_closed |= !link_owners_may(S_IXOTH, parent);
     here = static_cast<Place &&>(parent);
     return ON;
 }
@@ -310,7 +314,7 @@ int Walk::go_into(const char *name) {
     Place child;
     int r = child.open(here.fd.get(), name, O_NOFOLLOW);
     if (r == -ENOENT && !child.fd) {
-        come_home(here);
+        leave_link_behind(here);
         r = name_missing(name, &child);
         if (r == END)
             return END;
@@ -323,14 +327,14 @@ int Walk::go_into(const char *name) {
         TRY(check_transition(here, child));
     }
     const bool is_folder = S_ISDIR(child.status.st_mode);
-    come_home(is_folder ? child : here);
-    is_shut |= is_folder && !leader_may(S_IXOTH, child);
+    leave_link_behind(is_folder ? child : here);
+    way_is_closed |= is_folder && !link_owners_may(S_IXOTH, child);
     if ((flags & CHASE_REFUSE_AUTOFS) && TRY(is_fs_type_at(child.fd.get(), nullptr, AUTOFS_SUPER_MAGIC)))
         return refuse_autofs(child.fd.get(), asked, flags);
 
     if (S_ISLNK(child.status.st_mode) && !((flags & CHASE_NOFOLLOW_FINAL) && at_last())) {
         // What the links of processes lead to has no path here.
-        if (!(flags & CHASE_FOR_UNITS) || is_led() ||
+        if (!(flags & CHASE_FOR_UNITS) || is_behind_link() ||
             TRY(is_fs_type_at(child.fd.get(), nullptr, PROC_SUPER_MAGIC)) == 0)
             return follow(child);
         TRY(child.open(here.fd.get(), name, 0));
@@ -408,26 +412,26 @@ int Walk::follow(Place &link) {
             TRY(append("/"));
     }
     if (is_others)
-        be_led_by(link);
+        go_behind_link(link);
     buffer = TRY_NEW(path_join(target.get(), rest));
     rest = buffer.get();
     return flags & CHASE_STEP ? STEP_DONE : ON;
 }
 
-void Walk::be_led_by(Place &link) {
-    own_rest = is_led() ? std::min(own_rest, strlen(rest)) : strlen(rest);
-    n_guests = is_led() ? n_guests : 0;
-    guests[n_guests++] = link.status.st_uid;
-    leader = static_cast<Place &&>(link);
+void Walk::go_behind_link(Place &link) {
+    rest_after_link = is_behind_link() ? std::min(rest_after_link, strlen(rest)) : strlen(rest);
+    n_link_owners = is_behind_link() ? n_link_owners : 0;
+    link_owners[n_link_owners++] = link.status.st_uid;
+    others_link = static_cast<Place &&>(link);
 }
 
 // From his own folder on he could have arranged the same without a link. It may lie in a closed one, as those
 // of services without a lasting user do.
-void Walk::come_home(const Place &folder) {
-    if (!is_led() || strlen(rest) > own_rest || !is_leaders(folder))
+void Walk::leave_link_behind(const Place &folder) {
+    if (!is_behind_link() || strlen(rest) > rest_after_link || !belongs_to_link_owners(folder))
         return;
-    leader.fd.reset();
-    is_shut = false;
+    others_link.fd.reset();
+    way_is_closed = false;
 }
 
 int Walk::result_path(char **ret) {
