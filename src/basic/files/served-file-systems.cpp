@@ -160,7 +160,7 @@ int ask_in_time(int (*look)(const void *what), const void *what, int fd) {
         return r;
     const usec_t begin = now(CLOCK_MONOTONIC);
     Question *const question = question_about(left_alone);
-    if (question && begin > question->begin + A_WHILE) {
+    if (question && (question->begin == 0 || begin > question->begin + A_WHILE)) {
         question->begin = begin;
         question->waited = 0;
     }
