@@ -41,7 +41,6 @@ static constexpr usec_t PATIENCE = USEC_PER_MSEC, LAST_PATIENCE = 100 * USEC_PER
 // Both ends are open in all processes here, and only the helper closes the one that it reads from.
 static int queue[2] = {-EBADF, -EBADF};
 static pid_t caller, helper;
-static bool has_begun;
 
 // ---- In the helper ----
 
@@ -111,9 +110,12 @@ static int help(void *) {
 
 // ---- In the caller ----
 
+// Processes that it forks have a copy of all this, but no helper.
+static bool is_caller() { return caller == getpid_cached(); }
+
 // A helper that doesn't keep up does what it has, and ends.
 static int make_queue() {
-    if (caller == getpid_cached())
+    if (is_caller())
         queue[1] = safe_close(queue[1]);
     caller = getpid_cached();
     helper = 0;
@@ -123,27 +125,16 @@ static int make_queue() {
     return 0;
 }
 
-static void start_helper() {
+static void hand_over(const Errand &errand, size_t size) {
+    const KeepErrno keep;
+    const auto add = [&] { return send(queue[1], &errand, HEAD + size, MSG_NOSIGNAL) >= 0; };
+    if (!(is_caller() && add()) && !(make_queue() >= 0 && add()))
+        return static_cast<void>(log_warning("No room for work in the background, leaving it undone."));
     if (is_running_child(helper)) // else somebody killed it, and the next one goes on
         return;
     helper = clone_with_nested_stack(help, CLONE_FILES | SIGCHLD, nullptr);
     if (helper < 0)
         log_warning_errno(helper, "No process can be had for work in the background, it waits: %m");
-}
-
-static void hand_over(const Errand &errand, size_t size) {
-    const KeepErrno keep;
-    const auto add = [&] { return send(queue[1], &errand, HEAD + size, MSG_NOSIGNAL) >= 0; };
-    if (!(caller == getpid_cached() && add()) && !(make_queue() >= 0 && add()))
-        return static_cast<void>(log_warning("No room for work in the background, leaving it undone."));
-    start_helper();
-}
-
-// Later there may be no process to be had. A helper that is there waits until there is one.
-void begin_errands() {
-    has_begun = true;
-    if (make_queue() >= 0)
-        start_helper();
 }
 
 void run_errand(void (*work)(const void *data), const void *data, size_t size) {
@@ -152,6 +143,11 @@ void run_errand(void (*work)(const void *data), const void *data, size_t size) {
     errand.work = work;
     memcpy(errand.data, data, size);
     hand_over(errand, size);
+}
+
+// Later there may be no process to be had. A helper that is there waits until there is one.
+void begin_errands() {
+    run_errand([](const void *) {}, "", 0);
 }
 
 // Programs without a helper wait for all their children, have threads, and execute others without a word. So
@@ -175,23 +171,20 @@ static void close_beside(int fd) {
 }
 
 int asynchronous_close(int fd) {
-    if (!has_begun) {
-        if (fd >= 0)
-            close_beside(fd);
-        return -EBADF;
-    }
     Errand errand;
     errand.work = nullptr;
     errand.fd = fd;
-    if (fd >= 0)
+    if (fd >= 0 && is_caller())
         hand_over(errand, sizeof errand.fd);
+    else if (fd >= 0)
+        close_beside(fd);
     return -EBADF;
 }
 
 // One errand each, so that none stays open behind another one that doesn't end.
 void close_received(const int *fds, size_t n) {
     for (size_t i = 0; i < n; i++)
-        if (has_begun)
+        if (is_caller())
             asynchronous_close(fds[i]);
         else
             safe_close(fds[i]);
@@ -214,9 +207,9 @@ static void leave_table() {
 }
 
 void end_errands() {
-    has_begun = false;
-    if (queue[1] < 0 || caller != getpid_cached())
+    if (!is_caller())
         return;
+    caller = 0;
     queue[1] = safe_close(queue[1]);
     const OwnedFd end(static_cast<int>(syscall(SYS_pidfd_open, helper, 0)));
     if (end) // else somebody killed it, but perhaps not those that hang
