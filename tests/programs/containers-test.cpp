@@ -207,6 +207,31 @@ TEST(ContainerLog, HasTheOutputOfServices) {
     });
 }
 
+// As with Ctrl-S: the terminal takes no more, somewhere in a line.
+static void stop_terminal() {
+    hide_console();
+    const int reader = posix_openpt(O_RDWR | O_NOCTTY);
+    if (reader < 0 || unlockpt(reader) < 0)
+        _exit(EXIT_FAILURE);
+    const int terminal = open(ptsname(reader), O_RDWR | O_NOCTTY);
+    if (terminal < 0 || dup2(terminal, STDOUT_FILENO) < 0 || dup2(terminal, STDERR_FILENO) < 0)
+        _exit(EXIT_FAILURE);
+    if (fork() == 0)
+        for (;;)
+            pause();
+    close(terminal);
+    close(reader);
+}
+
+TEST(ContainerLog, StopsNoServiceWithItsTerminal) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.confine = stop_terminal;
+        machine.unit("talk.service", "[Service]\nExecStart=/bin/sh -c 'seq 20000; echo done > /srv/talk'\n");
+        machine.boot("talk.service");
+        EXPECT_TRUE(machine.writes("talk", "done"));
+    });
+}
+
 // The samples are all that many images have.
 TEST(SampleSystem, EndsInEachWay) {
     for (const auto &[order, end] : {std::pair(SIGRTMIN + 3, SIGINT), {SIGRTMIN + 5, SIGHUP}})

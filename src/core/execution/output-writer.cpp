@@ -98,9 +98,13 @@ static void write_line(const Stream &s, const char *text) {
     if (has_kernel_log)
         snprintf(head, sizeof head, "<%i>", priority);
     const int length = snprintf(line, sizeof line, "%s%s: %s\n", head, s.sender.identifier, text);
-    // Not by dprintf(), which gives up where a file has no positions.
-    if (has_kernel_log || wait_for_room(log))
-        (void) !write(log, line, static_cast<size_t>(length));
+    // Not by dprintf(), which gives up where a file has no positions. Terminals take a line in parts.
+    for (int written = 0; written < length && (has_kernel_log || wait_for_room(log));) {
+        const ssize_t n = write(log, line + written, static_cast<size_t>(length - written));
+        if (n < 0 && errno != EAGAIN)
+            return;
+        written += n > 0 ? static_cast<int>(n) : 0;
+    }
 }
 
 // Whole lines, what is left at the end, and pieces of what is too long for one.
@@ -138,6 +142,15 @@ static Stream *accept_stream() {
     return stream.release();
 }
 
+// Somebody may stop a terminal in the middle of a line. What others write to must stay as it is for them.
+static void write_without_waiting() {
+    const OwnedFd terminal(isatty(STDERR_FILENO)
+                               ? open("/proc/self/fd/2", O_WRONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC)
+                               : -EBADF);
+    if (terminal)
+        (void) dup2(terminal.get(), STDERR_FILENO);
+}
+
 // Services may live on when user space starts again. So does this process, as its name says, and it keeps no
 // root file system for that. It goes by itself where a log service has come up and nobody writes any more. If
 // it went before, most of those that write would end, too.
@@ -147,6 +160,7 @@ void write_output() {
     (void) prctl(PR_SET_NAME, OUTPUT_WRITER);
     (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE);
     (void) set_oom_score_adjust(OOM_SCORE_ADJ_MIN);
+    write_without_waiting();
     if (chdir(HOME) < 0 || chroot(".") < 0 || events < 0 ||
         epoll_ctl(events, EPOLL_CTL_ADD, DOOR_FD, &event) < 0)
         _exit(EXIT_FAILURE);
