@@ -138,10 +138,10 @@ TEST(FreeManager, PortsOpenThoughTheirGroupStandsStill) {
 }
 
 // As an administrator does, or the kernel when memory runs out.
-static void kill_errands_for(int milliseconds) {
+static void kill_background_work_for(int milliseconds) {
     for (int i = 0; i < milliseconds; i++, usleep(1000))
         for (const auto &process : std::filesystem::directory_iterator("/proc"))
-            if (text_of_file(process.path() / "comm") == "(cv-errands)\n")
+            if (text_of_file(process.path() / "comm") == "(cv-background)\n")
                 kill(std::stoi(process.path().filename()), SIGKILL);
 }
 
@@ -157,7 +157,7 @@ TEST(FreeManager, ServicesWithManyGroupsStartAgain) {
             EXPECT_TRUE(machine.writes("runs", runs += "run\n"));
             machine.inside([&] {
                 call_manager("RestartUnit", "ss", "many.service", "replace");
-                kill_errands_for(i * 20);
+                kill_background_work_for(i * 20);
             });
         }
         EXPECT_TRUE(machine.writes("runs", runs + "run\n"));

@@ -6,7 +6,7 @@
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/text/paths.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"

@@ -1,7 +1,7 @@
 // Services on the bus, and the settings that new ones take.
 #include "core/bus/service-object.h"
 
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/process/signal-names.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"

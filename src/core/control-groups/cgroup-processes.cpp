@@ -5,7 +5,7 @@
 #include "basic/cgroup/members.h"
 #include "basic/files/directory-entries.h"
 #include "basic/io/streams.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/bpf-resources.h"
@@ -374,7 +374,7 @@ static void clear_group(const Unit *u) {
         return;
     group.number = status.st_ino;
     strcpy(group.path, directory.get());
-    run_errand(remove_inner_groups, &group, sizeof group);
+    run_in_background(remove_inner_groups, &group, sizeof group);
 }
 
 static void look_again(Unit *u);

@@ -4,7 +4,7 @@
 #include "basic/cgroup/layout.h"
 #include "basic/cgroup/placement.h"
 #include "basic/io/descriptor.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/text/paths.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/cgroup-events.h"
@@ -181,7 +181,7 @@ void manager_shutdown_cgroup(Manager *m, bool delete_subtree) {
     check(m);
     // Users may have left any number of groups, and nobody waits long for them when the machine goes off.
     if (delete_subtree && m->cgroup_root && !(m->test_run_flags & TEST_RUN_MINIMAL))
-        run_errand(
+        run_in_background(
             [](const void *root) {
                 (void) cg_trim(MANAGER_HIERARCHY, static_cast<const char *>(root), false);
             },

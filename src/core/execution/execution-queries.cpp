@@ -10,7 +10,7 @@
 #include "basic/log/error-names.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/process/io-priority.h"
 #include "basic/process/process-facts.h"
 #include "basic/system/kernel-arguments.h"
@@ -470,7 +470,7 @@ static int remove_runtime_directory(const char *path) {
         !(left = path_join(folder.get(), aside.get())) ||
         renameat(parent.get(), name.get(), parent.get(), aside.get()) < 0)
         return rm_rf_at(parent.get(), name.get(), REMOVE_TOP);
-    run_errand(
+    run_in_background(
         [](const void *tree) { (void) remove_unit_directory(static_cast<const char *>(tree), REMOVE_TOP); },
         left.get(), strlen(left.get()) + 1);
     return 0;

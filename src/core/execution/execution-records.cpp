@@ -5,8 +5,8 @@
 #include "basic/files/temporary-names.h"
 #include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
+#include "basic/process/background-work.h"
 #include "basic/process/child-process.h"
-#include "basic/process/errands.h"
 #include "basic/process/io-priority.h"
 #include "basic/text/paths.h"
 #include "core/execution/dynamic-users.h"
@@ -368,7 +368,7 @@ void exec_params_deep_clear(ExecParameters *p) {
 void remove_tree_later(char *path) {
     if (path && !path_equal(path, "/run/corvane/empty")) {
         log_debug("Spawning process to nuke '%s'", path);
-        run_errand(
+        run_in_background(
             [](const void *tree) {
                 (void) rm_rf_at(AT_FDCWD, static_cast<const char *>(tree),
                                 REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES);

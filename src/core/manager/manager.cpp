@@ -4,7 +4,7 @@
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/served-file-systems.h"
 #include "basic/io/descriptor.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/process/signal-names.h"
 #include "basic/system/virtualization.h"
 #include "basic/text/paths.h"
@@ -271,7 +271,7 @@ int manager_new(RuntimeScope scope, TestRunFlags test_run_flags, Manager **ret) 
     else
         TRY(setup_surroundings(m));
     if (!MANAGER_IS_TEST_RUN(m)) {
-        begin_errands();
+        begin_background_work();
         TRY(make_units_directory(m));
         TRY(open_installed_executor(m));
     } else if (!(m->test_run_flags & TEST_RUN_NO_EXECUTOR))
@@ -356,7 +356,7 @@ Manager *manager_free(Manager *m) {
     lsm_bpf_destroy(m->restrict_fs);
     safe_close(m->executor_fd);
     stop_asking();
-    end_errands();
+    end_background_work();
     free(m);
     return nullptr;
 }

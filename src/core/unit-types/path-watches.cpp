@@ -10,7 +10,7 @@
 #include "basic/files/watch-events.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "core/manager/manager.h"
 #include "fundamental/check.h"
 #include "fundamental/memory-blocks.h"

@@ -4,7 +4,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/net/socket-address.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/text/text-edit.h"
 #include "core/unit-types/service-steps.h"
 #include "core/unit-types/socket.h"

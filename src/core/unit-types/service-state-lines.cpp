@@ -2,7 +2,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
 #include "basic/numbers/number-parse.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/text-escape.h"

@@ -6,7 +6,7 @@
 #include "basic/log/log.h"
 #include "basic/net/ip-address.h"
 #include "basic/net/socket-helpers.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-names.h"
 #include "core/manager/manager-jobs.h"

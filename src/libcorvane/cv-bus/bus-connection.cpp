@@ -2,8 +2,8 @@
 
 #include "basic/files/proc-descriptor.h"
 #include "basic/log/error-names.h"
+#include "basic/process/background-work.h"
 #include "basic/process/child-process.h"
-#include "basic/process/errands.h"
 #include "basic/process/process-identity.h"
 #include "basic/random/random-source.h"
 #include "basic/terminal/display-glyphs.h"

@@ -326,7 +326,7 @@ int cv_bus_query_sender_creds(cv_bus_message *call, uint64_t mask, cv_bus_creds 
         *ret = cv_bus_creds_ref(known);
         return 0;
     }
-    if (known && ((known->mask & CV_BUS_CREDS_PID) || call->origin)) { // there is no more to ask for
+    if (known && ((known->mask & CV_BUS_CREDS_PID) || call->known_sender)) { // there is no more to ask for
         const int r = bus_creds_extend_by_pid(known, mask, ret);
         if (r != -ESRCH)
             return r;

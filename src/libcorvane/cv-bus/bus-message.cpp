@@ -1,4 +1,4 @@
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
 #include "basic/text/unicode-text.h"
@@ -516,7 +516,7 @@ cv_bus *cv_bus_message_get_bus(cv_bus_message *m) {
 }
 cv_bus_creds *cv_bus_message_get_creds(cv_bus_message *m) {
     check_return(m, nullptr);
-    return m->origin ? bus_sender_creds(m->origin) : m->creds.mask ? &m->creds : nullptr;
+    return m->known_sender ? bus_sender_creds(m->known_sender) : m->creds.mask ? &m->creds : nullptr;
 }
 const cv_bus_error *cv_bus_message_get_error(cv_bus_message *m) {
     check_return(m, nullptr);

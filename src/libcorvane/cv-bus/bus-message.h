@@ -124,9 +124,9 @@ struct cv_bus_message {
     uint64_t read_counter;
 
     // Where users take turns.
-    BusSender *origin;
+    BusSender *known_sender;
     size_t counted; // how much memory, for him
-    bool at_work;   // he has had his turn with it
+    bool has_begun; // he has had his turn with it
     // A call that takes several turns.
     cv_bus_message_handler do_part;
     void *work;

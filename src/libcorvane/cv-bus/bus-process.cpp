@@ -180,7 +180,7 @@ static int do_next_part(cv_bus_message *call, cv_bus_error *error) {
     for (;;)
         if (const int r = call->do_part(call, call->work, error))
             return r;
-        else if (call->origin)
+        else if (call->known_sender)
             return bus_wait_for_next_turn(call);
 }
 

@@ -2,8 +2,8 @@
 #include "libcorvane/cv-bus/bus-socket.h"
 #include "basic/log/error-names.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/background-work.h"
 #include "basic/process/descriptor-receiver.h"
-#include "basic/process/errands.h"
 #include "basic/process/signal-names.h"
 
 #include <algorithm>

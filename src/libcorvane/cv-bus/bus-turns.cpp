@@ -38,7 +38,7 @@ struct BusSender {
     BusUser *user;
     cv_bus_creds *creds; // NULL until the broker has answered
     unsigned n_asked;
-    usec_t last_sign; // when the broker was asked whether he's still there
+    usec_t last_seen; // when the broker was asked whether he's still there
 };
 
 static void drop_user(BusUser *user) {
@@ -64,25 +64,25 @@ static void forget_sender(cv_bus *bus, BusSender *sender) {
 
 static bool has_no_limit(const BusUser *user) { return user->uid == 0 || user->uid == getuid(); }
 
-static void set_at_work(cv_bus_message *m, bool at_work) {
-    BusUser *user = m->origin->user;
-    if (has_no_limit(user) || m->at_work == at_work)
+static void set_begun(cv_bus_message *m, bool has_begun) {
+    BusUser *user = m->known_sender->user;
+    if (has_no_limit(user) || m->has_begun == has_begun)
         return;
-    m->at_work = at_work;
-    user->questions += at_work ? 1 : -1;
-    questions.used += at_work ? 1 : -1;
+    m->has_begun = has_begun;
+    user->questions += has_begun ? 1 : -1;
+    questions.used += has_begun ? 1 : -1;
 }
 
 cv_bus_creds *bus_sender_creds(const BusSender *sender) { return sender->creds; }
 
 void bus_message_leave_sender(cv_bus_message *m) {
-    BusSender *sender = m->origin;
+    BusSender *sender = m->known_sender;
     if (!sender)
         return;
     sender->user->memory -= m->counted;
     memory.used -= m->counted;
-    set_at_work(m, false);
-    m->origin = nullptr;
+    set_begun(m, false);
+    m->known_sender = nullptr;
     drop_sender(sender);
 }
 
@@ -106,7 +106,7 @@ cv_bus_message *bus_take_turn(cv_bus *bus) {
     cv_bus_message *m = user->calls.take(0);
     if (user->calls.size > 0)
         list_append<&BusUser::turns>(bus->turns, user);
-    set_at_work(m, true);
+    set_begun(m, true);
     return m;
 }
 
@@ -115,47 +115,47 @@ static void drop_calls_of(cv_bus *bus, const BusSender *sender) {
     BusQueue &calls = user->calls;
     const bool waited = calls.size > 0;
     for (size_t i = calls.size; i-- > 0;)
-        if (calls[i]->origin == sender)
+        if (calls[i]->known_sender == sender)
             bus_message_unref_queued(calls.take(i), bus);
     if (waited && calls.size == 0)
         list_remove<&BusUser::turns>(bus->turns, user);
 }
 
-static int on_sign(cv_bus_message *reply, void *call, cv_bus_error *) {
-    const BusSender *sender = static_cast<cv_bus_message *>(call)->origin;
+static int on_answer(cv_bus_message *reply, void *call, cv_bus_error *) {
+    const BusSender *sender = static_cast<cv_bus_message *>(call)->known_sender;
     int is_there;
     if (sender && cv_bus_message_read(reply, "b", &is_there) > 0 && !is_there)
         drop_calls_of(reply->bus, sender);
     return 1;
 }
 
-static void on_sign_done(void *data) {
+static void on_answer_done(void *data) {
     auto *call = static_cast<cv_bus_message *>(data);
     bus_message_unref_queued(call, call->bus);
 }
 
 // Nobody wants the answers to hundreds of long calls any more when their sender has gone.
-static void ask_for_sign(cv_bus_message *call) {
-    BusSender *sender = call->origin;
+static void ask_whether_gone(cv_bus_message *call) {
+    BusSender *sender = call->known_sender;
     const usec_t present = now(CLOCK_MONOTONIC);
     cv_bus_slot *slot;
-    if (present - sender->last_sign < USEC_PER_SEC ||
+    if (present - sender->last_seen < USEC_PER_SEC ||
         cv_bus_call_method_async(call->bus, &slot, BUS_DRIVER_NAME, BUS_DRIVER_PATH, BUS_DRIVER_NAME,
-                                 "NameHasOwner", on_sign, call, "s", sender->name) < 0)
+                                 "NameHasOwner", on_answer, call, "s", sender->name) < 0)
         return;
-    sender->last_sign = present;
+    sender->last_seen = present;
     bus_message_ref_queued(call, call->bus);
-    (void) cv_bus_slot_set_destroy_callback(slot, on_sign_done);
+    (void) cv_bus_slot_set_destroy_callback(slot, on_answer_done);
     (void) cv_bus_slot_set_floating(slot, true);
     cv_bus_slot_unref(slot);
 }
 
 int bus_wait_for_next_turn(cv_bus_message *call) {
-    ask_for_sign(call);
-    BusUser *user = call->origin->user;
+    ask_whether_gone(call);
+    BusUser *user = call->known_sender->user;
     TRY(user->calls.prepend(call));
     bus_message_ref_queued(call, call->bus);
-    set_at_work(call, false);
+    set_begun(call, false);
     if (user->calls.size == 1)
         list_append<&BusUser::turns>(call->bus->turns, user);
     return 1;
@@ -194,7 +194,7 @@ static void admit(cv_bus *bus, BusSender *sender, cv_bus_message *m) {
     if ((size > 0 && !memory.allows(user->memory + size)) || user->calls.make_room() < 0)
         return refuse(bus, m);
     ++sender->n_ref;
-    m->origin = sender;
+    m->known_sender = sender;
     m->counted = size;
     user->memory += size;
     memory.used += size;

@@ -5,7 +5,7 @@
 #include "basic/collections/hash-containers.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/process/process-facts.h"
 #include "basic/process/process-reference.h"
 #include "basic/system/system-facts.h"
@@ -89,7 +89,7 @@ static int signal_process(const PidRef &process, int signal) {
 static void hang_up_terminals(const Set *processes) {
     for (const void *process : values<void>(processes)) {
         const pid_t pid = pointer_number<pid_t>(process);
-        run_errand(
+        run_in_background(
             [](const void *data) {
                 const pid_t pid = *static_cast<const pid_t *>(data);
                 if (get_ctty_devnr(pid, nullptr) >= 0)
@@ -205,7 +205,7 @@ int broadcast_signal(int signal, bool wait_for_exit, bool send_sighup, usec_t ti
     if (r > 0 && wait_for_exit)
         r = wait_for_exits(signalled.get(), child_signal, timeout);
     if (send_sighup)
-        end_errands();
+        end_background_work();
 
     check(sigprocmask(SIG_SETMASK, &old_mask, nullptr) == 0);
     return r;

@@ -6,7 +6,7 @@
 #include "basic/files/line-reading.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "basic/text/text-edit.h"
 #include "basic/time/time-values.h"
 #include "basic/users/user-identity.h"
@@ -292,7 +292,7 @@ void clean_ipc_soon(uid_t uid, gid_t gid) {
         return;
     owner = {uid, gid, true, {}, 0};
     clock_gettime(CLOCK_REALTIME_COARSE, &owner.until);
-    run_errand(clean_files_of, &owner, sizeof owner);
+    run_in_background(clean_files_of, &owner, sizeof owner);
 }
 
 int clean_ipc_by_uid(uid_t uid) { return clean_ipc_internal(uid, GID_INVALID, true); }

@@ -2,7 +2,7 @@
 
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/lingering-connection.h"

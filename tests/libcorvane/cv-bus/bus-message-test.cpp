@@ -1,6 +1,6 @@
 #include "basic/files/memory-files.h"
 #include "basic/io/descriptor.h"
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 #include "tests/libcorvane/cv-bus/bus-pair.h"
 #include "tests/support/failing-allocations.h"
 #include "tests/support/isolated-case.h"
@@ -376,7 +376,7 @@ TEST(BusMessages, SlowEndsOfTheirDescriptorsDontHoldProcessOneUp) {
         LingeringConnection connection;
         if (!connection.fd)
             GTEST_SKIP() << "no loopback network";
-        begin_errands();
+        begin_background_work();
         const BusPair pair;
         OwnedMessage m;
         ASSERT_EQ(cv_bus_message_new(pair.client.get(), Out(m), CV_BUS_MESSAGE_METHOD_CALL), 0);

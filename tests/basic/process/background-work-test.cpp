@@ -1,4 +1,4 @@
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
@@ -25,12 +25,12 @@ static void kill_helper() {
     ASSERT_EQ(waitpid(pid, nullptr, 0), pid);
 }
 
-TEST(Errands, AreDoneBesideOthersThatNeverEnd) {
+TEST(BackgroundWork, AreDoneBesideOthersThatNeverEnd) {
     run_in_child([&] {
-        begin_errands();
+        begin_background_work();
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
-        run_errand([](const void *) { usleep(200000); }, "", 1);
+        run_in_background([](const void *) { usleep(200000); }, "", 1);
         errno = ELOOP;
         EXPECT_EQ(asynchronous_close(-1), -EBADF);
         EXPECT_EQ(asynchronous_close(ends[1]), -EBADF);
@@ -40,14 +40,14 @@ TEST(Errands, AreDoneBesideOthersThatNeverEnd) {
         alarm(2);
         EXPECT_EQ(read(ends[0], &byte, 1), 0); // ends once the last writer is closed
         EXPECT_LT(fcntl(ends[1], F_GETFD), 0);
-        end_errands();
+        end_background_work();
     });
 }
 
 // What it opens and closes has numbers of its own, and the next helper takes over when one was killed.
-TEST(Errands, SurviveTheirHelper) {
+TEST(BackgroundWork, SurviveTheirHelper) {
     run_in_child([&] {
-        begin_errands();
+        begin_background_work();
         int ends[2];
         for (int i = 0; i < 2; i++) {
             ASSERT_EQ(pipe(ends), 0);
@@ -56,16 +56,16 @@ TEST(Errands, SurviveTheirHelper) {
             EXPECT_EQ(read(ends[0], &byte, 1), 0);
             kill_helper();
         }
-        end_errands();
+        end_background_work();
         alarm(2);
         while (waitpid(-1, nullptr, __WALL) > 0) // nobody stays
             ;
     });
 }
 
-TEST(Errands, GoOnWhileNoNewDescriptorsCanBeHad) {
+TEST(BackgroundWork, GoOnWhileNoNewDescriptorsCanBeHad) {
     run_in_child([&] {
-        begin_errands();
+        begin_background_work();
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         asynchronous_close(dup(STDIN_FILENO));
@@ -80,19 +80,19 @@ TEST(Errands, GoOnWhileNoNewDescriptorsCanBeHad) {
         alarm(2);
         EXPECT_EQ(read(ends[0], &byte, 1), 0);
         ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
-        end_errands();
+        end_background_work();
     });
 }
 
 // The helper is there before, and waits until there is one for the work.
-TEST(Errands, AreDoneThoughNoNewProcessCanBeHad) {
+TEST(BackgroundWork, AreDoneThoughNoNewProcessCanBeHad) {
     if (getuid() != 0)
         GTEST_SKIP() << "needs root to become somebody who may start none";
     run_in_child([&] {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         const rlimit none = {0, 0};
-        begin_errands();
+        begin_background_work();
         EXPECT_EQ(setrlimit(RLIMIT_NPROC, &none), 0);
         EXPECT_EQ(setresuid(65534, 65534, 0), 0);
         const pid_t other = fork();
@@ -102,12 +102,12 @@ TEST(Errands, AreDoneThoughNoNewProcessCanBeHad) {
         asynchronous_close(ends[1]);
         EXPECT_EQ(fd_wait_for_event(ends[0], POLLHUP, 2 * USEC_PER_SEC), POLLHUP);
         EXPECT_EQ(setresuid(0, 0, 0), 0);
-        end_errands();
+        end_background_work();
     });
 }
 
 // Another program takes the caller's place, and its ports must be free once that closes them.
-TEST(Errands, KeepNothingOfACallerThatEndsThem) {
+TEST(BackgroundWork, KeepNothingOfACallerThatEndsThem) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
         LingeringConnection connection;
         SilentFile file("/run/silent");
@@ -116,10 +116,10 @@ TEST(Errands, KeepNothingOfACallerThatEndsThem) {
         OwnedFdPair ends;
         ASSERT_EQ(pipe2(ends.fds, O_CLOEXEC), 0);
         alarm(10);
-        begin_errands();
+        begin_background_work();
         const int slow[] = {file.fd.release(), connection.fd.release()};
         close_received(slow, 2);
-        end_errands();
+        end_background_work();
         for (const int fd : slow)
             EXPECT_LT(fcntl(fd, F_GETFD), 0);
         ASSERT_EQ(unshare(CLONE_FILES), 0); // as execve() does
@@ -130,7 +130,7 @@ TEST(Errands, KeepNothingOfACallerThatEndsThem) {
 }
 
 // Threads and all children are its own business.
-TEST(Errands, LeaveNoChildWithOtherPrograms) {
+TEST(BackgroundWork, LeaveNoChildWithOtherPrograms) {
     run_in_child([&] {
         alarm(10);
         std::vector<std::thread> threads;

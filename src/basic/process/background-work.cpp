@@ -1,4 +1,4 @@
-#include "basic/process/errands.h"
+#include "basic/process/background-work.h"
 
 #include "basic/io/descriptor.h"
 #include "basic/io/transfer-loops.h"
@@ -26,7 +26,7 @@
 #include <unistd.h>
 
 namespace {
-struct Errand {
+struct Work {
     void (*work)(const void *data); // none: closes the descriptor
     union {
         int fd;
@@ -34,7 +34,7 @@ struct Errand {
     };
 };
 } // namespace
-static constexpr size_t HEAD = offsetof(Errand, data);
+static constexpr size_t HEAD = offsetof(Work, data);
 static constexpr size_t QUEUE_SIZE = 16 * 1024 * 1024; // a closing takes less than a kilobyte
 static constexpr usec_t PATIENCE = USEC_PER_MSEC, LAST_PATIENCE = 100 * USEC_PER_MSEC;
 
@@ -56,19 +56,19 @@ void without_lingering(void (*close_some)(int fd), int fd) {
     (void) setitimer(ITIMER_REAL, &never, nullptr);
 }
 
-static int do_errands(void *) {
+static int do_work(void *) {
     reset_cached_pid();
-    Errand errand;
-    for (usec_t begin; begin = now(CLOCK_MONOTONIC), read(queue[0], &errand, sizeof errand) > 0;) {
-        if (errand.work) {
+    Work item;
+    for (usec_t begin; begin = now(CLOCK_MONOTONIC), read(queue[0], &item, sizeof item) > 0;) {
+        if (item.work) {
             // Anything opened from here on must not get a number in the caller's table, nor lose it there.
             if (close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_UNSHARE) < 0)
                 (void) unshare(CLONE_FILES);
             log_forget_fds();
-            errand.work(errand.data);
+            item.work(item.data);
             return 0;
         }
-        without_lingering([](int fd) { (void) close(fd); }, errand.fd);
+        without_lingering([](int fd) { (void) close(fd); }, item.fd);
         if (now(CLOCK_MONOTONIC) - begin > PATIENCE) // another one is at it
             return 0;
     }
@@ -83,10 +83,10 @@ static bool has_workers() {
     return false;
 }
 
-// An errand may never end. Whatever waits behind it gets a worker of its own after a moment.
+// It may never end. Whatever waits behind it gets a worker of its own after a moment.
 static int help(void *) {
     reset_cached_pid();
-    (void) prctl(PR_SET_NAME, "(cv-errands)");
+    (void) prctl(PR_SET_NAME, "(cv-background)");
     (void) prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (const pid_t parent = getppid();
         parent != caller && parent != 0) // it ended before; 0: another namespace
@@ -100,7 +100,7 @@ static int help(void *) {
     char byte;
     while (fd_wait_for_event(queue[0], POLLIN, USEC_INFINITY) > 0 &&
            recv(queue[0], &byte, 1, MSG_PEEK | MSG_DONTWAIT) != 0) {
-        const pid_t worker = clone_with_nested_stack(do_errands, CLONE_FILES | SIGCHLD, nullptr);
+        const pid_t worker = clone_with_nested_stack(do_work, CLONE_FILES | SIGCHLD, nullptr);
         (void) wait_for_terminate_with_timeout(worker < 0 ? INT_MAX : worker, PATIENCE);
         (void) has_workers();
     }
@@ -125,9 +125,9 @@ static int make_queue() {
     return 0;
 }
 
-static void hand_over(const Errand &errand, size_t size) {
+static void hand_over(const Work &item, size_t size) {
     const KeepErrno keep;
-    const auto add = [&] { return send(queue[1], &errand, HEAD + size, MSG_NOSIGNAL) >= 0; };
+    const auto add = [&] { return send(queue[1], &item, HEAD + size, MSG_NOSIGNAL) >= 0; };
     if (!(is_caller() && add()) && !(make_queue() >= 0 && add()))
         return static_cast<void>(log_warning("No room for work in the background, leaving it undone."));
     if (is_running_child(helper)) // else somebody killed it, and the next one goes on
@@ -137,17 +137,17 @@ static void hand_over(const Errand &errand, size_t size) {
         log_warning_errno(helper, "No process can be had for work in the background, it waits: %m");
 }
 
-void run_errand(void (*work)(const void *data), const void *data, size_t size) {
-    Errand errand;
-    check(work && size <= sizeof errand.data);
-    errand.work = work;
-    memcpy(errand.data, data, size);
-    hand_over(errand, size);
+void run_in_background(void (*work)(const void *data), const void *data, size_t size) {
+    Work item;
+    check(work && size <= sizeof item.data);
+    item.work = work;
+    memcpy(item.data, data, size);
+    hand_over(item, size);
 }
 
 // Later there may be no process to be had. A helper that is there waits until there is one.
-void begin_errands() {
-    run_errand([](const void *) {}, "", 0);
+void begin_background_work() {
+    run_in_background([](const void *) {}, "", 0);
 }
 
 // Programs without a helper wait for all their children, have threads, and execute others without a word. So
@@ -171,17 +171,17 @@ static void close_beside(int fd) {
 }
 
 int asynchronous_close(int fd) {
-    Errand errand;
-    errand.work = nullptr;
-    errand.fd = fd;
+    Work item;
+    item.work = nullptr;
+    item.fd = fd;
     if (fd >= 0 && is_caller())
-        hand_over(errand, sizeof errand.fd);
+        hand_over(item, sizeof item.fd);
     else if (fd >= 0)
         close_beside(fd);
     return -EBADF;
 }
 
-// One errand each, so that none stays open behind another one that doesn't end.
+// One by one, so that none stays open behind another one that doesn't end.
 void close_received(const int *fds, size_t n) {
     for (size_t i = 0; i < n; i++)
         if (is_caller())
@@ -206,7 +206,7 @@ static void leave_table() {
         (void) !write(gate[1], "", 1);
 }
 
-void end_errands() {
+void end_background_work() {
     if (!is_caller())
         return;
     caller = 0;
