@@ -25,14 +25,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-static constexpr char HOME[] = "/run/corvane", DOOR[] = "/run/corvane/output-writer",
+static constexpr char HOME[] = "/run/corvane", SOCKET_PATH[] = "/run/corvane/output-writer",
                       LOG_SERVICE[] = "/journal/stdout"; // as seen from there
 // The kernel refuses what is much longer, and a pipe may mix it with what others write.
 static constexpr size_t KERNEL_LINE_MAX_SIZE = 900, LINE_MAX_SIZE = 4000;
 static constexpr int IDLE_MS = 10000;
 
 // What the process finds on its standard streams, beside the manager's standard error.
-static constexpr int DOOR_FD = STDIN_FILENO, DEVICES_FD = STDOUT_FILENO;
+static constexpr int SOCKET_FD = STDIN_FILENO, DEVICES_FD = STDOUT_FILENO;
 
 namespace {
 
@@ -49,7 +49,7 @@ struct Stream {
     char text[LINE_MAX_SIZE + 1]; // with room for an end
 };
 
-struct Door {
+struct WriterSocket {
     OwnedFd socket;
     sockaddr_un address;
     socklen_t length;
@@ -57,9 +57,9 @@ struct Door {
 
 } // namespace
 
-static int find_door(Door *ret) {
+static int find_socket(WriterSocket *ret) {
     ret->socket.reset(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    ret->length = static_cast<socklen_t>(TRY(sockaddr_un_set_path(&ret->address, DOOR)));
+    ret->length = static_cast<socklen_t>(TRY(sockaddr_un_set_path(&ret->address, SOCKET_PATH)));
     return ret->socket ? 0 : -errno;
 }
 
@@ -131,7 +131,7 @@ static Stream *accept_stream() {
     Sender sender;
     iovec head = {&sender, sizeof sender};
     int fd = -EBADF;
-    if (receive_one_fd_iov(DOOR_FD, &head, 1, MSG_DONTWAIT, &fd) != sizeof sender || fd < 0 || !stream) {
+    if (receive_one_fd_iov(SOCKET_FD, &head, 1, MSG_DONTWAIT, &fd) != sizeof sender || fd < 0 || !stream) {
         safe_close(fd);
         return nullptr;
     }
@@ -162,7 +162,7 @@ void write_output() {
     (void) set_oom_score_adjust(OOM_SCORE_ADJ_MIN);
     write_without_waiting();
     if (chdir(HOME) < 0 || chroot(".") < 0 || events < 0 ||
-        epoll_ctl(events, EPOLL_CTL_ADD, DOOR_FD, &event) < 0)
+        epoll_ctl(events, EPOLL_CTL_ADD, SOCKET_FD, &event) < 0)
         _exit(EXIT_FAILURE);
     for (size_t n_streams = 0;;) {
         const int n = epoll_wait(events, &event, 1, n_streams > 0 ? -1 : IDLE_MS);
@@ -186,20 +186,20 @@ void write_output() {
 // ---- Its callers ----
 
 int start_output_writer(int executor) {
-    Door door;
-    TRY(find_door(&door));
-    const auto *const address = reinterpret_cast<const sockaddr *>(&door.address);
-    // The knock makes one that was about to go wait for the command.
-    if (connect(door.socket.get(), address, door.length) >= 0 &&
-        (send(door.socket.get(), "", 1, MSG_DONTWAIT | MSG_NOSIGNAL) >= 0 || errno == EAGAIN))
+    WriterSocket writer;
+    TRY(find_socket(&writer));
+    const auto *const address = reinterpret_cast<const sockaddr *>(&writer.address);
+    // The message makes one that was about to go wait for the command.
+    if (connect(writer.socket.get(), address, writer.length) >= 0 &&
+        (send(writer.socket.get(), "", 1, MSG_DONTWAIT | MSG_NOSIGNAL) >= 0 || errno == EAGAIN))
         return 0;
-    (void) sockaddr_un_unlink(&door.address);
+    (void) sockaddr_un_unlink(&writer.address);
     const mode_t old_mask = umask(0077); // the manager's commands write as root
-    const int r = bind(door.socket.get(), address, door.length) < 0 ? -errno : 0;
+    const int r = bind(writer.socket.get(), address, writer.length) < 0 ? -errno : 0;
     umask(old_mask);
     TRY(r);
     const OwnedFd devices(open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    const int streams[] = {door.socket.get(), devices.get(), STDERR_FILENO};
+    const int streams[] = {writer.socket.get(), devices.get(), STDERR_FILENO};
     if (TRY(safe_fork_full(OUTPUT_WRITER, streams, &executor, 1,
                            FORK_REARRANGE_STDIO | FORK_CLOSE_ALL_FDS | FORK_RESET_SIGNALS, nullptr)) > 0)
         return 1;
@@ -209,15 +209,16 @@ int start_output_writer(int executor) {
 }
 
 int open_output_writer(const char *identifier, int priority, bool has_own_priorities) {
-    Door door;
+    WriterSocket writer;
     OwnedFdPair stream;
-    TRY(find_door(&door));
+    TRY(find_socket(&writer));
     if (pipe2(stream.fds, O_CLOEXEC) < 0)
         return -errno;
     Sender sender = {.priority = priority, .has_own_priorities = has_own_priorities, .identifier = {}};
     strscpy(sender.identifier, identifier);
     iovec head = {&sender, sizeof sender};
-    const ssize_t n = send_one_fd_iov_sa(door.socket.get(), stream[0], &head, 1,
-                                         reinterpret_cast<const sockaddr *>(&door.address), door.length, 0);
+    const ssize_t n =
+        send_one_fd_iov_sa(writer.socket.get(), stream[0], &head, 1,
+                           reinterpret_cast<const sockaddr *>(&writer.address), writer.length, 0);
     return n < 0 ? static_cast<int>(n) : stream.release(1);
 }
