@@ -1,7 +1,7 @@
 #pragma once
 // Smart cards in software: within the body they are this machine's only security tokens, beside a blank card
-// that is always there. It has a /run of its own, and is skipped where the software is missing. The PIN of each
-// card is "1234", and three wrong ones lock them all.
+// that is always there. It has a /run of its own, and is skipped where the software is missing. The PIN of
+// each card is "1234", and three wrong ones lock them all.
 #include "tests/support/scratch-folder.h"
 
 #include <functional>

@@ -83,7 +83,7 @@ TEST_F(ProcessChannels, OnlySoundNotificationsCount) {
 
     OwnedFdPair pipe_ends;
     ASSERT_EQ(pipe(pipe_ends.fds), 0);
-    notify("X=1", 1, pipe_ends[0]); // the helper for descriptors is there from now on
+    notify("X=1", 1, pipe_ends[0]);                  // the helper for descriptors is there from now on
     const size_t before = open_descriptors().size(); // on a busy machine another helper takes over
     const std::string nul(1, 0);
     for (const auto &[text, n_fds, counts, complaint] :

@@ -363,9 +363,9 @@ TEST(ManyJournals, TurnBackAtOnce) {
         };
         seek(); // the first one also reads the files
         const usec_t seeking = time_of(seek), turning = time_of([&] {
-                         ASSERT_EQ(cv_journal_previous(j.get()), 1);
-                         ASSERT_EQ(cv_journal_next(j.get()), 1);
-                     });
+                                                  ASSERT_EQ(cv_journal_previous(j.get()), 1);
+                                                  ASSERT_EQ(cv_journal_next(j.get()), 1);
+                                              });
         EXPECT_LT(turning, 5 * seeking);
     });
 }
