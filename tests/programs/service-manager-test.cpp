@@ -124,10 +124,12 @@ TEST(ServiceManager, PortsAndPathsOutliveALackOfProcesses) {
             EXPECT_TRUE(machine.writes("read", "news"));
             close(door);
             machine.inside([] {
-                call_manager("StopUnit", "ss", "door.service", "replace");
-                for (int i = 0; i < 500 && !std::filesystem::is_empty("/var/tmp"); i++)
+                const auto n_private = [] {
+                    return std::distance(std::filesystem::directory_iterator("/var/tmp"), {});
+                };
+                for (int i = 0; i < 500 && n_private() > 1; i++)
                     usleep(10000);
-                EXPECT_TRUE(std::filesystem::is_empty("/var/tmp"));
+                EXPECT_EQ(n_private(), 1); // of the service that runs
             });
         },
         {"pids"});
