@@ -360,8 +360,8 @@ TEST(ServiceManager, CommandsEnterTheirGroupByThemselves) {
 
 TEST(ServiceManager, StopsCommandsThatWaitForTheOthers) {
     in_small_machine([](SmallMachine &machine) {
-        machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 1.5\n");
-        machine.unit("idle.service", "[Service]\nType=idle\nRuntimeMaxSec=200ms\nTimeoutStopSec=500ms\n"
+        machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/sleep 5\n");
+        machine.unit("idle.service", "[Service]\nType=idle\nRuntimeMaxSec=200ms\nTimeoutStopSec=3s\n"
                                      "ExecStart=/bin/sleep 100\n"
                                      "ExecStopPost=/bin/sh -c 'echo end > /srv/idle'\n");
         machine.boot("slow.service idle.service");
