@@ -215,7 +215,13 @@ static void stays_free_under(int n_processes, void (*knock)()) {
         machine.boot("healthy.service");
         EXPECT_TRUE(machine.logs("Startup finished"));
         machine.inside([&] {
-            const double usual = slowest_answer(0.2);
+            const auto start_late = [] {
+                unlink("/srv/late");
+                call_manager("RestartUnit", "ss", "late.service", "replace");
+                for (int i = 0; i < 500 && access("/srv/late", F_OK) < 0; i++)
+                    usleep(10000);
+            };
+            const double usual = slowest_answer(0.2), usual_start = seconds_of(start_late, 1);
             std::vector<pid_t> users;
             for (int i = 0; i < n_processes; i++)
                 if (users.push_back(fork()); users.back() == 0) {
@@ -228,12 +234,7 @@ static void stays_free_under(int n_processes, void (*knock)()) {
                         knock();
                 }
             EXPECT_LT(slowest_answer(0.7), 0.3 + 5 * usual);
-            const auto start_late = [] {
-                call_manager("StartUnit", "ss", "late.service", "replace");
-                for (int i = 0; i < 500 && access("/srv/late", F_OK) < 0; i++)
-                    usleep(10000);
-            };
-            EXPECT_LT(seconds_of(start_late, 1), 1 + 10 * usual);
+            EXPECT_LT(seconds_of(start_late, 1), 1 + 5 * usual_start);
             EXPECT_LT(slowest_answer(0.7), 0.3 + 5 * usual);
             for (const pid_t user : users)
                 kill(user, SIGKILL);
