@@ -147,12 +147,11 @@ TEST_F(ExecutionSettings, MuchInputData) {
     EXPECT_EQ(read(written(u)), "");
     const ExecContext &copy = *unit_get_exec_context(twin);
     EXPECT_EQ(std::string(static_cast<char *>(copy.stdin_data), copy.stdin_data_size), data);
-    int r = 1;
-    for (int i = 0; i < 21 && r > 0; i++) {
-        cv_bus_message_rewind(m.get(), true);
-        r = UNIT_VTABLE(u)->bus_set_property(u, "StandardInputData", m.get(), UNIT_RUNTIME, &error);
-    }
-    EXPECT_EQ(r, -E2BIG);
+    ExecContext &full = *unit_get_exec_context(u); // a byte less would leave room below the 64 MB
+    full.stdin_data_size = (64 << 20) - data.size() + 1;
+    full.stdin_data = realloc(full.stdin_data, full.stdin_data_size);
+    cv_bus_message_rewind(m.get(), true);
+    EXPECT_EQ(UNIT_VTABLE(u)->bus_set_property(u, "StandardInputData", m.get(), UNIT_RUNTIME, &error), -E2BIG);
 }
 
 TEST_F(ExecutionSettings, Credentials) {
