@@ -363,9 +363,9 @@ TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
         };
         EXPECT_GE(look("/mnt/his/key"), 0);
         EXPECT_EQ(look("/mnt/his/missing"), -ENOENT);
-        slow.delay = 300;
+        slow.delay = 100;
         const auto look_often = [&](const char *place) {
-            for (int i = 0; i < 20; i++)
+            for (int i = 0; i < 60; i++)
                 (void) look((place + std::to_string(i)).c_str());
         };
         EXPECT_GE(look("/mnt/slow/key"), 0);

@@ -325,6 +325,7 @@ TEST_F(Strangers, HaveAShareOfTheTimeAndOfTheMemory) {
     EXPECT_LT(turn_of_other - before, 2000u) << "the calls of others went first";
 
     knock(100, "A=" + std::string(1000000, 'x'), count);
+    usleep(1000000); // which is much work for the broker
     EXPECT_TRUE(until([&] { return answers == 100; }, {stranger.get()}));
     EXPECT_GT(refusals, 20u);
     refusals = 0;
