@@ -112,8 +112,9 @@ void bus_drop_stuck_client(Manager *m) {
     const usec_t time = now(CLOCK_MONOTONIC);
     const bool reads = slowest != m->slowest_client.bus || most < m->slowest_client.unsent;
     m->slowest_client = {slowest, most, reads ? time : m->slowest_client.since};
-    constexpr size_t HOPELESS = 16 * 1024; // what is said of removed units and jobs doesn't wait
-    if (!slowest || (most < HOPELESS && time - m->slowest_client.since < USEC_PER_MINUTE))
+    constexpr size_t MANY = 16 * 1024; // what is said of removed units and jobs doesn't wait
+    const usec_t patience = most < MANY ? USEC_PER_MINUTE : 10 * USEC_PER_SEC;
+    if (!slowest || time - m->slowest_client.since < patience)
         return;
     log_warning("A client doesn't read its messages, closing its connection.");
     (void) shutdown(cv_bus_get_fd(slowest), SHUT_RDWR);

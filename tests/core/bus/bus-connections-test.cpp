@@ -108,6 +108,22 @@ TEST_F(UserConnections, AClientThatReadsNothingIsDroppedAfterAWhile) {
     EXPECT_EQ(look_later(), 0u);
 }
 
+// As when thousands of units start together.
+TEST_F(UserConnections, AClientHasTimeToReadWhatComesAllAtOnce) {
+    const OwnedBus client = connect_directly();
+    ASSERT_TRUE(until([&] { return reached(m) == 1; }));
+    const auto tell = [](cv_bus *bus, void *) { return cv_bus_emit_signal(bus, "/a", "a.b", "C", nullptr); };
+    while (manager_bus_n_queued_write(m) < 20000)
+        ASSERT_GE(bus_foreach_bus(m, nullptr, tell, nullptr), 0);
+    log_set_max_level(LOG_ERR);
+    for (const usec_t later : {0 * USEC_PER_SEC, 0 * USEC_PER_SEC, 10 * USEC_PER_SEC}) {
+        m->slowest_client.since -= later;
+        bus_drop_stuck_client(m);
+        turn();
+        EXPECT_EQ(private_clients(m), later == 0 ? 1u : 0u);
+    }
+}
+
 TEST_F(UserConnections, ClientsWaitForFreeDescriptors) {
     ASSERT_EQ(bus_init_private(m), 0);
     const OwnedFd client = connect_silently(private_socket());
