@@ -9,6 +9,7 @@
 #include "libcorvane/cv-bus/bus-socket.h"
 #include "libcorvane/cv-daemon/socket-activation.h"
 
+#include <algorithm>
 #include <limits.h>
 
 #define OPENING_EXTERNAL "\0AUTH EXTERNAL\r\nDATA\r\n"
@@ -237,8 +238,12 @@ static int bus_socket_read_auth(cv_bus *bus) {
     if (!grown)
         return -ENOMEM;
     bus->rbuffer = grown;
-    const ssize_t n = bus_read_bytes(bus, static_cast<char *>(grown) + bus->rbuffer_size,
-                                     size - bus->rbuffer_size, bus->can_fds);
+    size_t room = size - bus->rbuffer_size;
+    if (bus->can_fds) { // no further than the last line: those of a later message would count for the first
+        const size_t begun = bus->rbuffer_size - bus->auth_rbegin;
+        room = std::min(room, std::max(strlen(BEGIN), begun + 1) - begun);
+    }
+    const ssize_t n = bus_read_bytes(bus, static_cast<char *>(grown) + bus->rbuffer_size, room, bus->can_fds);
     if (n <= 0)
         return static_cast<int>(n);
     bus->rbuffer_size += static_cast<size_t>(n);

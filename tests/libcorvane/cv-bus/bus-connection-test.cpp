@@ -8,6 +8,7 @@
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
 
+#include <array>
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <poll.h>
@@ -230,35 +231,39 @@ TEST_F(Dialogue, ClientSaysEverythingAtOnce) {
     }
 }
 
-// A peer may send its first call right behind the end of the dialogue, with descriptors.
+// A peer may send its first calls right behind the end of the dialogue, with descriptors.
 TEST_F(Dialogue, NothingWaitsUnseenBehindTheDialogue) {
     BusPair other;
-    for (const size_t n_fds : {size_t{0}, size_t{1}}) {
-        OwnedMessage call;
-        ASSERT_EQ(cv_bus_message_new_method_call(other.client.get(), Out(call), nullptr, "/",
-                                                 "org.freedesktop.DBus.Peer", "Ping"),
-                  0);
-        int fd = STDIN_FILENO;
-        if (n_fds > 0) {
-            ASSERT_EQ(cv_bus_message_append(call.get(), "h", fd), 1);
-        }
-        ASSERT_EQ(cv_bus_message_seal(call.get(), 1, 0), 0);
+    constexpr size_t reply_size = 24;
+    for (const auto &n_fds : {std::array<size_t, 2>{0, 0}, {1, 0}, {0, 1}}) {
         open(true);
         (void) say(std::string(1, 0) + "AUTH EXTERNAL\r\nDATA\r\nNEGOTIATE_UNIX_FD\r\n", 100);
-        const std::string bytes = "BEGIN\r\n" + wire_form(call.get());
-        const iovec data = {const_cast<char *>(bytes.data()), bytes.size()};
-        ASSERT_EQ(send_many_fds_iov_sa(peer.get(), &fd, n_fds, &data, 1, nullptr, 0, 0),
-                  static_cast<ssize_t>(bytes.size()));
+        for (size_t i = 0; i < n_fds.size(); i++) {
+            OwnedMessage call;
+            ASSERT_EQ(cv_bus_message_new_method_call(other.client.get(), Out(call), nullptr, "/",
+                                                     "org.freedesktop.DBus.Peer", "Ping"),
+                      0);
+            int fd = STDIN_FILENO;
+            if (n_fds[i] > 0) {
+                ASSERT_EQ(cv_bus_message_append(call.get(), "h", fd), 1);
+            }
+            ASSERT_EQ(cv_bus_message_seal(call.get(), i + 1, 0), 0);
+            const std::string bytes = (i == 0 ? "BEGIN\r\n" : "") + wire_form(call.get());
+            const iovec data = {const_cast<char *>(bytes.data()), bytes.size()};
+            ASSERT_EQ(send_many_fds_iov_sa(peer.get(), &fd, n_fds[i], &data, 1, nullptr, 0, 0),
+                      static_cast<ssize_t>(bytes.size()));
+        }
         OwnedEvent loop;
         ASSERT_EQ(cv_event_new(Out(loop)), 0);
         ASSERT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), 0);
-        char reply[4096];
-        ssize_t n = 0;
-        for (int i = 0; i < 20 && n <= 0; ++i) {
+        std::string replies;
+        char buffer[4096];
+        for (int i = 0; i < 20 && replies.size() < 2 * reply_size; ++i) {
             ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
-            n = read(peer.get(), reply, sizeof reply);
+            const ssize_t n = read(peer.get(), buffer, sizeof buffer);
+            replies.append(buffer, n > 0 ? static_cast<size_t>(n) : 0);
         }
-        EXPECT_GT(n, 0) << n_fds;
+        EXPECT_EQ(replies.size(), 2 * reply_size) << n_fds[0] << n_fds[1];
     }
 }
 
