@@ -24,7 +24,8 @@ namespace {
 
 class Prompt {
 public:
-    Prompt(int terminal, AskPasswordFlags flags) : terminal_(terminal), flags_(flags) {}
+    Prompt(int terminal, int signals, AskPasswordFlags flags)
+        : terminal_(terminal), signals_(signals), flags_(flags) {}
     Prompt(const Prompt &) = delete;
     ~Prompt();
 
@@ -42,6 +43,7 @@ private:
     void add(char key);
 
     const int terminal_; // negative without one
+    const int signals_;  // that are held back meanwhile
     const AskPasswordFlags flags_;
     termios modes_;
     bool modes_changed_ = false;
@@ -57,13 +59,19 @@ private:
 Prompt::~Prompt() {
     if (modes_changed_) {
         print("\n");
-        (void) tcsetattr(terminal_, TCSADRAIN, &modes_);
+        (void) tcsetattr(terminal_, TCSANOW, &modes_);
     }
     explicit_bzero(input_, sizeof input_);
 }
 
+// Somebody may have stopped the terminal. Signals end the process all the same, so nothing here waits for
+// output without them.
 void Prompt::print(const char *text) const {
-    if (terminal_ >= 0)
+    struct pollfd fds[2] = {{.fd = terminal_, .events = POLLOUT, .revents = 0},
+                            {.fd = signals_, .events = POLLIN, .revents = 0}};
+    while (terminal_ >= 0 && poll(fds, 2, -1) < 0 && errno == EINTR)
+        ;
+    if (fds[0].revents & POLLOUT)
         (void) loop_write(terminal_, text, strlen(text));
 }
 
@@ -106,7 +114,7 @@ int Prompt::show(const char *message) {
     raw.c_cc[VMIN] = 1;
     raw.c_cc[VTIME] = 0;
     modes_changed_ = true;
-    return tcsetattr(terminal_, TCSADRAIN, &raw) < 0 ? -errno : 0;
+    return tcsetattr(terminal_, TCSANOW, &raw) < 0 ? -errno : 0;
 }
 
 void Prompt::stop_showing() {
@@ -223,7 +231,7 @@ int ask_password_tty(int tty_fd, const char *message, const char *key_name, usec
     check(pthread_sigmask(SIG_BLOCK, &ending, &old_mask) == 0);
     const OnExit restore([&] { check(pthread_sigmask(SIG_SETMASK, &old_mask, nullptr) == 0); });
 
-    Prompt prompt(tty_fd, flags);
+    Prompt prompt(tty_fd, signals.get(), flags);
     TRY(prompt.show(message ? message : "Password:"));
     const int input = tty_fd >= 0 ? tty_fd : STDIN_FILENO;
     for (;;) {

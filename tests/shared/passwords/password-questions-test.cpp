@@ -125,6 +125,7 @@ TEST(PasswordPrompt, SignalsEndTheProcessWithTheTerminalAsItWas) {
             tcgetattr(person.terminal(), &before);
             const pid_t child = fork();
             if (child == 0) {
+                alarm(10);
                 set_signal_handler(ignored ? SIG_IGN : SIG_DFL, signal);
                 OwnedSecrets passwords;
                 _exit(-ask_password_tty(person.terminal(), nullptr, nullptr, 0, PLAIN, nullptr,
@@ -134,6 +135,8 @@ TEST(PasswordPrompt, SignalsEndTheProcessWithTheTerminalAsItWas) {
                 usleep(1000);
                 tcgetattr(person.terminal(), &now);
             } while (now.c_lflag & ECHO);
+            if (!ignored && signal == SIGTERM)
+                tcflow(person.terminal(), TCOOFF); // as Ctrl-S does
             kill(child, signal);
             person.type("answer\n");
             int status;
