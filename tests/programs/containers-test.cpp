@@ -192,19 +192,24 @@ TEST(FullMachine, StartsNothingWithoutItsNamespace) {
 // Whoever runs a container reads what the manager writes, so that is where services write, too. They go on
 // when somebody wants to end all processes.
 TEST(ContainerLog, HasTheOutputOfServices) {
-    in_small_machine([](SmallMachine &machine) {
-        machine.confine = hide_console;
-        machine.unit(
-            "talk.service",
-            "[Service]\nExecStart=/bin/sh -c 'seq 20000; seq -s, 800; kill -TERM $(grep -l ^@cv-output "
-            "/proc/[0-9]*/cmdline | cut -d/ -f3); echo more; echo less >&2'\n");
-        machine.unit("file.service",
-                     "[Service]\nUser=daemon\nExecStart=/bin/sh -c 'echo anew > /proc/self/fd/2'\n");
-        machine.boot("talk.service file.service");
-        for (const char *line :
-             {"sh: 1\n", "sh: 20000\n", ",799,800\n", "sh: more\n", "sh: less\n", "sh: anew\n"})
-            EXPECT_TRUE(machine.logs(line));
-    });
+    for (const bool may_change_root : {true, false}) // engines differ in that
+        in_small_machine([&](SmallMachine &machine) {
+            machine.confine = [&] {
+                hide_console();
+                if (!may_change_root)
+                    (void) prctl(PR_CAPBSET_DROP, CAP_SYS_CHROOT);
+            };
+            machine.unit(
+                "talk.service",
+                "[Service]\nExecStart=/bin/sh -c 'seq 20000; seq -s, 800; kill -TERM $(grep -l ^@cv-output "
+                "/proc/[0-9]*/cmdline | cut -d/ -f3); echo more; echo less >&2'\n");
+            machine.unit("file.service",
+                         "[Service]\nUser=daemon\nExecStart=/bin/sh -c 'echo anew > /proc/self/fd/2'\n");
+            machine.boot("talk.service file.service");
+            for (const char *line :
+                 {"sh: 1\n", "sh: 20000\n", ",799,800\n", "sh: more\n", "sh: less\n", "sh: anew\n"})
+                EXPECT_TRUE(machine.logs(line));
+        });
 }
 
 // As with Ctrl-S: the terminal takes no more, somewhere in a line.

@@ -26,7 +26,7 @@
 #include <unistd.h>
 
 static constexpr char HOME[] = "/run/corvane", SOCKET_PATH[] = "/run/corvane/output-writer",
-                      LOG_SERVICE[] = "/journal/stdout"; // as seen from there
+                      LOG_SERVICE[] = "journal/stdout"; // as seen from there
 // The kernel refuses what is much longer, and a pipe may mix it with what others write.
 static constexpr size_t KERNEL_LINE_MAX_SIZE = 900, LINE_MAX_SIZE = 4000;
 static constexpr int IDLE_MS = 10000;
@@ -161,7 +161,7 @@ void write_output() {
     (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE);
     (void) set_oom_score_adjust(OOM_SCORE_ADJ_MIN);
     write_without_waiting();
-    if (chdir(HOME) < 0 || chroot(".") < 0 || events < 0 ||
+    if (chdir(HOME) < 0 || (chroot(".") < 0 && errno != EPERM) || events < 0 || // some containers may not
         epoll_ctl(events, EPOLL_CTL_ADD, SOCKET_FD, &event) < 0)
         _exit(EXIT_FAILURE);
     for (size_t n_streams = 0;;) {
