@@ -1,8 +1,10 @@
 #include "programs/executor/login-session.h"
 
+#include "basic/cgroup/members.h"
 #include "basic/io/transfer-loops.h"
 #include "basic/log/log.h"
 #include "basic/process/child-process.h"
+#include "basic/process/process-reference.h"
 #include "basic/process/signal-names.h"
 #include "basic/text/paths.h"
 #include "core/execution/execution-queries.h"
@@ -11,7 +13,6 @@
 
 #include <poll.h>
 #include <security/pam_appl.h>
-#include <sys/syscall.h>
 #include <utmpx.h>
 
 // A service has nobody to ask.
@@ -35,12 +36,30 @@ static int start_session(const StartedCommand &c, pam_handle_t *session, strv *v
     return *variables ? PAM_SUCCESS : PAM_BUF_ERR;
 }
 
+static constexpr char HELPER[] = "(cv-session)";
+
+// A service may go on after its command, as a forking one does: then its other processes have the session.
+static bool find_next_user(const StartedCommand &c, PidRef &ret) {
+    const cg_kill_log_func keep_first = [](const PidRef *process, int, void *first) {
+        OwnedString name;
+        const bool is_helper = pidref_get_comm(process, Out(name)) >= 0 && streq(name.get(), HELPER);
+        return is_helper || pidref_is_set(static_cast<PidRef *>(first))
+                   ? 0
+                   : pidref_set_pid(static_cast<PidRef *>(first), process->pid);
+    };
+    pidref_done(&ret);
+    if (c.params.cgroup_path && !(c.params.flags & EXEC_IS_CONTROL))
+        (void) cg_kill_recursive(c.params.cgroup_path, 0, CGROUP_IGNORE_SELF, nullptr, keep_first, &ret);
+    return pidref_is_set(&ret);
+}
+
 // The command's signals reach this process, too, where all are blocked. The end of a process is told also to
 // those whom it may not signal.
-[[noreturn]] static void end_session_after(pid_t command, pam_handle_t *session) {
-    const OwnedFd end(static_cast<int>(syscall(SYS_pidfd_open, command, 0)));
-    while (getppid() == command) // older kernels have no such descriptor
-        (void) fd_wait_for_event(end.get(), POLLIN, end ? USEC_INFINITY : USEC_PER_SEC);
+[[noreturn]] static void end_session_after(const StartedCommand &c, pid_t command, pam_handle_t *session) {
+    OwnedPidRef user;
+    (void) pidref_set_pid(&user, command);
+    while (getppid() == command || find_next_user(c, user)) // older kernels have no such descriptor
+        (void) fd_wait_for_event(user.fd, POLLIN, user.fd >= 0 ? USEC_INFINITY : USEC_PER_SEC);
     int r = pam_close_session(session, PAM_SILENT);
     if (r == PAM_SUCCESS)
         r = pam_setcred(session, PAM_DELETE_CRED | PAM_SILENT);
@@ -61,9 +80,9 @@ void open_login_session(StartedCommand &c) {
          pam_strerror(session, r));
 
     const pid_t command = getpid();
-    if (NEED("PAM", safe_fork("(cv-session)", FORK_CLOSE_ALL_FDS | FORK_REOPEN_LOG, nullptr),
+    if (NEED("PAM", safe_fork(HELPER, FORK_CLOSE_ALL_FDS | FORK_REOPEN_LOG, nullptr),
              "Failed to start the process that ends the login session: %m") == 0)
-        end_session_after(command, session);
+        end_session_after(c, command, session);
     add_login_variables(c, variables);
     strv_free(variables);
 }

@@ -617,10 +617,16 @@ TEST(CommandSandbox, LoginSessions) {
         machine.unit("d.service", "[Service]\nPAMName=small-machine\nUser=games\nKillMode=mixed\n"
                                   "RuntimeMaxSec=100ms\nKillSignal=SIGURG\nTimeoutStopSec=2\n"
                                   "ExecStart=/bin/sleep 60\n");
-        machine.boot("a.service b.service c.service d.service");
+        // A daemon may still need what its command's login has brought, such as the home.
+        machine.unit("e.service",
+                     "[Service]\nPAMName=small-machine\nUser=mail\nType=forking\n"
+                     "ExecStart=/bin/sh -c '(sleep 0.5; cat /srv/sessions; echo end) > /srv/until-end &'\n");
+        machine.boot("a.service b.service c.service d.service e.service");
         EXPECT_TRUE(machine.writes("seen", "yes unit\n"));
-        for (const char *user : {"daemon", "nobody", "bin", "games"})
+        for (const char *user : {"daemon", "nobody", "bin", "games", "mail"})
             EXPECT_TRUE(machine.writes("sessions", std::string("close_session ") + user + "\n"));
+        EXPECT_TRUE(machine.writes("until-end", "end\n"));
+        EXPECT_EQ(machine.text("until-end").find("close_session mail"), std::string::npos);
         for (const char *name : {"a", "b"})
             EXPECT_TRUE(machine.logs(std::string(name) + ".service: Deactivated successfully."));
     });

@@ -373,6 +373,13 @@ static bool closes_session(pid_t pid) {
     return false;
 }
 
+static bool has_users_of_sessions(const Unit *u) {
+    const cg_kill_log_func uses = [](const PidRef *process, int, void *) -> int {
+        return !closes_session(process->pid);
+    };
+    return u->cgroup_path && cg_kill_recursive(u->cgroup_path, 0, CGroupFlags(), nullptr, uses, nullptr) > 0;
+}
+
 struct PhaseKill {
     Unit *unit;
     int signal;
@@ -436,8 +443,8 @@ int unit_kill_context(Unit *u, const KillContext *c, KillPhase phase, const PidR
     const bool and_sighup = c->send_sighup && signal != SIGHUP &&
                             IN_SET(phase, KILL_PHASE_TERMINATE, KILL_PHASE_TERMINATE_AND_LOG);
     const ExecContext *const x = unit_get_exec_context(u);
-    const bool has_command = pidref_is_set(main_pid) || pidref_is_set(control_pid); // which ends only now
-    const bool lets_sessions_close = x && x->pam_name && (phase != KILL_PHASE_FINAL || has_command);
+    const bool lets_sessions_close =
+        x && x->pam_name && (phase != KILL_PHASE_FINAL || has_users_of_sessions(u)); // who end only now
     PhaseKill kill = {u, signal, and_sighup, announce ? log_kill : nullptr, lets_sessions_close};
 
     // Nobody tells of the end of a process that isn't a child of the manager.
