@@ -257,6 +257,7 @@ static constexpr StreamLine<Service> lines[] = {
                          usec_add(r.watchdog_timestamp.monotonic, service_get_watchdog_usec(&r))),
          deserialize_usec(value, &r.extended_watchdog_usec)),
     YES_NO("forbid-restart", forbid_restart),
+    YES_NO("lacked-room", lacked_room),
     LINE("watchdog-override-usec",
          r.watchdog_override_enable ? write_number(f, key, r.watchdog_override_usec) : 0,
          read_watchdog_override(&r, value)),

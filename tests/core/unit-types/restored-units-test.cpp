@@ -36,7 +36,7 @@ TEST_F(RestoredUnits, GoFromManagerToManager) {
          "n-restarts=3\nflush-n-restarts=yes\nstatus-text=half a\\nb\nmain-exec-status-pid=9\n"
          "main-exec-status-start=1 2\nmain-exec-status-exit=3 4\nmain-exec-status-code=1\n"
          "main-exec-status-status=7\nnotify-access-override=exec\nwatchdog-timestamp=5 "
-         "6\nforbid-restart=yes\n"
+         "6\nforbid-restart=yes\nlacked-room=yes\n"
          "watchdog-override-usec=77\nwatchdog-original-usec=88\nreload-begin-usec=99\n"
          "notify-state=stopping\nstatus-errno=2\n"},
         {"a.socket", "[Socket]\nListenStream=/run/a\n", "result=timeout\nn-accepted=3\nn-refused=4\n"},
