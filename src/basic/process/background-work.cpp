@@ -153,7 +153,8 @@ void begin_background_work() {
 // Programs without a helper wait for all their children, have threads, and execute others without a word. So
 // they get a child that ends at once, and its own child closes.
 static int close_in_grandchild(void *fd) {
-    (void) prctl(PR_SET_NAME, "(cv-close)");
+    // Straight to the kernel: a sanitizer's prctl() waits for a lock that another thread may have held.
+    (void) syscall(SYS_prctl, PR_SET_NAME, "(cv-close)");
     if (clone_with_nested_stack([](void *own) { return close(*static_cast<int *>(own)); },
                                 CLONE_FILES | SIGCHLD, fd) < 0)
         (void) close(*static_cast<int *>(fd));
