@@ -77,7 +77,8 @@ static void start_closer() {
 // they answer; the others aren't even asked.
 static bool is_harmless(int fd, dev_t device) {
     uid_t mounter = 0;
-    (void) file_system_is_served(device, &mounter);
+    if (file_system_is_served(device, &mounter) < 0)
+        mounter = UID_NOBODY; // as when others have filled this process with files that never close
     const bool is_ours = mounter == 0 || mounter == geteuid();
     if (!is_ours && mounter != UID_NOBODY)
         return false;

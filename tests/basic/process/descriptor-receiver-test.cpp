@@ -44,14 +44,19 @@ TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
             send(ours.fd.get());
             EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS));
         }
-        const SilentFile file("/run/his", 1000);
-        for (const DescriptorUse use : {TAKE_DESCRIPTORS, COUNT_DESCRIPTORS}) {
-            send(file.fd.get());
-            EXPECT_FALSE(hands_on(use)) << use;
-        }
-        send(harmless.get());
+        // Whoever has it open can start no program, nor another helper.
+        SilentFile file("/run/his", 1000);
+        const int his = file.fd.release();
+        for (const int fd : {his, his, harmless.get(), his, his})
+            send(fd);
+        asynchronous_close(his);
+        while (fcntl(his, F_GETFD) >= 0)
+            usleep(1000);
+        EXPECT_FALSE(hands_on(TAKE_DESCRIPTORS));
+        EXPECT_FALSE(hands_on(COUNT_DESCRIPTORS));
         EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS));
-        send(file.fd.get());
         EXPECT_FALSE(hands_on(DROP_DESCRIPTORS));
+        ASSERT_EQ(mount("none", "/proc", "tmpfs", 0, nullptr), 0); // as without room for one more descriptor
+        EXPECT_FALSE(hands_on(TAKE_DESCRIPTORS));
     });
 }
