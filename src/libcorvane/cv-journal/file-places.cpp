@@ -249,6 +249,14 @@ struct LeftPlace {
 
 static constexpr hash_ops left_place_ops = typed_hash_ops<id128_hash_func, id128_compare_func, nullptr, free>;
 
+// Whether a file has entries to show before its copies of another one's. With a wrong clock, the newest boot
+// may come first.
+static bool has_others_first(const cv_journal *j, JournalFile *f, JournalFile *copied) {
+    Object *o;
+    uint64_t p;
+    return next_from_place(j, f, DIRECTION_DOWN, &o, &p) > 0 && find_entry(copied, traits_of(o->entry)) == 0;
+}
+
 static void take_current_entry(cv_journal *j, JournalFile *f) {
     if (!j->current_file && cv_id128_equal(f->file_id, j->current_file_id))
         j->current_file = f;
@@ -261,11 +269,12 @@ void leave_place(cv_journal *j, JournalFile *f) {
     left->file_id = f->file_id;
     left->place = f->place;
     Object *o;
-    if (journal_file_next_entry(f, f->place, DIRECTION_UP, &o, nullptr) > 0)
+    uint64_t p;
+    if (next_from_place(j, f, DIRECTION_UP, &o, &p) > 0)
         left->last = traits_of(o->entry);
     for (auto *other : values<JournalFile>(j->files)) {
         take_current_entry(j, other);
-        if (other->place > 0 && other->header->state == STATE_ONLINE)
+        if (other->place > 0 && other->header->state == STATE_ONLINE && !has_others_first(j, other, f))
             pass_over_copies(other, left->last);
     }
     free(hashmap_remove<LeftPlace>(j->places_left, &f->file_id));

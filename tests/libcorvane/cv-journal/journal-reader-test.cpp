@@ -397,6 +397,32 @@ TEST(JournalReader, FollowsTheLogToItsLastingPlace) {
     });
 }
 
+// That may happen while older entries are still to come: behind what a filter leaves out, or a wrong clock.
+TEST(JournalReader, LosesNothingWhenTheLogMoves) {
+    for (const char *match : {"X=1", ""}) {
+        const ScratchFolder scratch;
+        JournalWriter lasting(scratch.path("a.journal")), early(scratch.path("b.journal"));
+        lasting.add({"N=0", "X=1"});
+        lasting.add({"N=1", "X=1"});
+        lasting.next_boot();
+        early.next_boot();
+        early.realtime = *match ? lasting.realtime : 0;
+        early.add({"N=2"});
+        early.add({"N=3", "X=1"});
+        const OwnedJournal j = open_directory(scratch.path());
+        if (*match)
+            cv_journal_add_match(j.get(), match, 0);
+        cv_journal_wait(j.get(), 0);
+        ASSERT_EQ(cv_journal_next(j.get()), 1);
+        Object *o;
+        for (uint64_t p = 0; journal_file_next_entry(early.get(), p, DIRECTION_DOWN, &o, &p) > 0;)
+            ASSERT_EQ(journal_file_copy_entry(early.get(), lasting.get(), o, p, nullptr, nullptr), 0);
+        std::filesystem::remove(early->path);
+        EXPECT_EQ(cv_journal_process(j.get()), CV_JOURNAL_INVALIDATE);
+        EXPECT_EQ(all(j.get()), *match ? "1 3" : "0 1 2 3"); // sooner twice than never
+    }
+}
+
 // A writer lists an entry before the lists of its values have it, and readers may come in between.
 TEST(JournalReader, ShowsEntriesThatAreOnlyHalfListed) {
     const ScratchFolder scratch;
