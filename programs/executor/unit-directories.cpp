@@ -183,7 +183,7 @@ static int hand_over(const StartedCommand &c, int type, int place) {
     TRY(checked(fstat(place, &status)));
     TRY(fd_chown_recursive(place, c.uid, c.gid, private_part(c, type) ? 01777 : 07777));
     // What an earlier user's start has left halfway is for the next user's.
-    const bool waits = !uid_is_valid(c.uid) && tree_is_halfway(status.st_mode);
+    const bool waits = !uid_is_valid(c.uid) && tree_is_halfway(status);
     return fchmod_and_chown(place, waits ? status.st_mode & 07777 : mode, c.uid, c.gid);
 }
 

@@ -85,7 +85,8 @@ int Change::apply(int fd, const struct stat &status) const {
     // The old owner must not get the new one's rights from a program that he left there.
     if (!S_ISDIR(status.st_mode) && !has_owner(status))
         mode &= ~(S_ISUID | S_ISGID);
-    return fchmod_and_chown_with_fallback(fd, nullptr, mode, uid, gid);
+    // The top is in root's group until now.
+    return fchmod_and_chown_with_fallback(fd, nullptr, mode, uid, gid_is_valid(gid) ? gid : status.st_gid);
 }
 
 int Walk::enter(OwnedFd directory, const struct stat &status) {
@@ -124,8 +125,9 @@ int Walk::change_entry(const char *name) {
     if (S_ISDIR(status.st_mode))
         return enter(OwnedFd(TRY(fd_reopen(fd.get(), O_RDONLY | O_CLOEXEC | O_NOATIME))), status);
     // Other people's files may have a name here, as in a backup, and stay theirs. In a tree that was left
-    // halfway, they may just as well be those that had been given away already.
-    if (keeps_links_ && status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid) {
+    // halfway, they may just as well be those that had been given away already, unless they are root's.
+    if (status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid &&
+        (keeps_links_ || status.st_uid == 0)) {
         if (!change_.has_owner(status))
             warn_once(fd.get());
         return 0;
@@ -156,13 +158,12 @@ int Change::start(OwnedFd top) const {
     struct stat status;
     if (fstat(top.get(), &status) < 0)
         return -errno;
-    const bool gives = uid_is_valid(uid) || gid_is_valid(gid),
-               goes_on = gives && tree_is_halfway(status.st_mode);
+    const bool gives = uid_is_valid(uid) || gid_is_valid(gid), goes_on = gives && tree_is_halfway(status);
     if (has_owner(status) && !goes_on && (status.st_mode & ~mask & 07777) == 0)
         return 0;
     // Should this be cut short and the old owner come back, the top would look as if all were still his.
     if (gives)
-        (void) !fchmod(top.get(), (status.st_mode & 0777) | TREE_IS_HALFWAY);
+        (void) fchmod_and_chown(top.get(), (status.st_mode & 0777) | TREE_IS_HALFWAY, UID_INVALID, 0);
     if (goes_on)
         status.st_mode &= ~TREE_IS_HALFWAY;
     return Walk(*this, goes_on).run(static_cast<OwnedFd &&>(top), status);

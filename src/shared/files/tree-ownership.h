@@ -5,10 +5,11 @@
 #include <sys/stat.h>
 #include <sys/types.h>
 
-// Until all is done, the top has special bits that nobody gives a directory together.
+// Until all is done, the top has special bits that nobody gives a directory together, and root's group, to
+// which its owner can't give it.
 constexpr mode_t TREE_IS_HALFWAY = S_ISUID | S_ISVTX;
-constexpr bool tree_is_halfway(mode_t mode) {
-    return (mode & (TREE_IS_HALFWAY | S_ISGID)) == TREE_IS_HALFWAY;
+constexpr bool tree_is_halfway(const struct stat &top) {
+    return (top.st_mode & (TREE_IS_HALFWAY | S_ISGID)) == TREE_IS_HALFWAY && top.st_gid == 0;
 }
 
 CV_API_BEGIN

@@ -69,8 +69,11 @@ TEST_F(FileInstalling, ATreeChangesHandsFromTheBottomUp) {
     EXPECT_EQ(status.st_uid, 1234u);
     EXPECT_EQ(status.st_gid, 1235u);
     EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 0755, 0), 0);
-    EXPECT_EQ(chmod(tree.c_str(), 06775), 0); // as people do for shared folders
-    EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 0);
+    // As people do for shared folders, and as an owner might who wants what others have in there.
+    for (const mode_t mode : {06775u, 0755u | TREE_IS_HALFWAY}) {
+        EXPECT_EQ(chmod(tree.c_str(), mode), 0);
+        EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 0);
+    }
     EXPECT_EQ(fd_chown_recursive(openat(fd.get(), "file", O_RDONLY | O_CLOEXEC), 0, 0, 07777), -ENOTDIR);
 }
 
@@ -112,22 +115,30 @@ TEST_F(FileInstalling, ATreeOfAnyDepthChangesHands) {
 }
 
 // A backup in it has files of others, who keep them. Only where the tree was left halfway they may be those
-// that somebody else was given, unless the old owner could link them there himself.
+// that somebody else was given, unless the old owner could link them there himself, or they are root's.
 TEST_F(FileInstalling, ATreeChangesHandsWithoutTheFilesOfOthers) {
-    const std::string tree = folder + "/tree", setting = folder + "/setting";
-    ASSERT_EQ(link((folder + "/file").c_str(), (tree + "/link").c_str()), 0);
-    for (const auto &[protects, mode, owner] : {std::tuple{'1', 0755u, 0u},
-                                                {'0', 0755u | TREE_IS_HALFWAY, 0u},
-                                                {'1', 0755u | TREE_IS_HALFWAY, 1234u}})
+    const std::string tree = folder + "/tree", setting = folder + "/setting", file = folder + "/file";
+    ASSERT_EQ(link(file.c_str(), (tree + "/link").c_str()), 0);
+    const struct {
+        char protects;
+        mode_t mode;
+        gid_t group;
+        uid_t before, after;
+    } cases[] = {{'1', 0755, 1000, 4321, 4321},
+                 {'0', 0755 | TREE_IS_HALFWAY, 0, 4321, 4321},
+                 {'1', 0755 | TREE_IS_HALFWAY, 0, 4321, 1234},
+                 {'1', 0755 | TREE_IS_HALFWAY, 0, 0, 0},
+                 {'1', 0755 | TREE_IS_HALFWAY, 1000, 4321, 4321}};
+    for (const auto &c : cases)
         run_isolated({.namespaces = CLONE_NEWNS}, [&] {
-            std::ofstream(setting) << protects;
+            std::ofstream(setting) << c.protects;
             if (mount(setting.c_str(), "/proc/sys/fs/protected_hardlinks", nullptr, MS_BIND, nullptr) < 0 ||
-                chown(tree.c_str(), 1000, 1000) < 0)
+                chown(tree.c_str(), 1000, c.group) < 0 || chown(file.c_str(), c.before, 0) < 0)
                 GTEST_SKIP() << "no right to change settings and to give files away";
-            ASSERT_EQ(chmod(tree.c_str(), mode), 0);
+            ASSERT_EQ(chmod(tree.c_str(), c.mode), 0);
             EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
             struct stat status;
             ASSERT_EQ(fstatat(fd.get(), "file", &status, 0), 0);
-            EXPECT_EQ(status.st_uid, owner) << protects << " " << mode;
+            EXPECT_EQ(status.st_uid, c.after) << c.protects << " " << c.mode << " " << c.group;
         });
 }
