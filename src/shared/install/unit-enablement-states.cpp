@@ -11,6 +11,7 @@
 #include "fundamental/result.h"
 #include "shared/install/search-path-contents.h"
 
+#include <algorithm>
 #include <fnmatch.h>
 
 static constexpr NameTable<UnitFileState, _UNIT_FILE_STATE_MAX> states{{
@@ -165,19 +166,22 @@ int unit_file_get_state(RuntimeScope scope, const char *root_dir, const char *na
 
 struct UnitFileSnapshot {
     RuntimeScope scope;
-    usec_t time = now(CLOCK_MONOTONIC);
+    usec_t outdated = 0;
     OwnedLookupPaths paths = {};
     SearchPathContents contents = {};
 };
 
 int unit_file_snapshot_refresh(RuntimeScope scope, UnitFileSnapshot **files) {
-    constexpr usec_t AGE_MAX = 20 * USEC_PER_MSEC; // who lists all units asks for one right after the other
-    if (*files && now(CLOCK_MONOTONIC) < (*files)->time + AGE_MAX)
+    constexpr usec_t AGE_MIN = 20 * USEC_PER_MSEC; // who lists all units asks for one right after the other
+    const usec_t begin = now(CLOCK_MONOTONIC);
+    if (*files && begin < (*files)->outdated)
         return 0;
     void *block = TRY_NEW(malloc(sizeof(UnitFileSnapshot)));
     Owned<UnitFileSnapshot, unit_file_snapshot_free> present(new (block) UnitFileSnapshot{scope});
     TRY(lookup_paths_init(&present->paths, scope, LookupPathsFlags{}, nullptr));
     TRY(present->contents.read(&present->paths));
+    const usec_t end = now(CLOCK_MONOTONIC);
+    present->outdated = end + std::max(AGE_MIN, end - begin); // or a slow look would serve one unit only
     unit_file_snapshot_free(*files);
     *files = present.release();
     return 0;
