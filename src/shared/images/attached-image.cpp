@@ -20,11 +20,7 @@ static int dissect(const AttachedImage *a, auto look) {
     return r == -ENOPKG && a->may_lack_table ? look(a->flags | DISSECT_IMAGE_NO_PARTITION_TABLE) : r;
 }
 
-// Opened for writing, an image in the lower layer of an overlay is copied to the upper one. On live systems,
-// that lies in memory.
 static bool is_only_read(const AttachedImage *a) {
-    if (is_fs_type_at(AT_FDCWD, a->path, OVERLAYFS_SUPER_MAGIC) <= 0)
-        return false;
     OwnedDissectedImage image;
     const int r = dissect(a, [&](DissectImageFlags flags) {
         return dissect_image_file(a->path, a->verity, a->options, a->policy, flags, Out(image));
@@ -52,9 +48,16 @@ static int wait_for_others(LoopDevice *loop, int lock_op) {
 }
 
 static int attach(AttachedImage *a) {
-    if (a->open_flags < 0 && is_only_read(a))
+    // Opened for writing, an image in the lower layer of an overlay is copied to the upper one. On live
+    // systems, that lies in memory.
+    if (a->open_flags < 0 && is_fs_type_at(AT_FDCWD, a->path, OVERLAYFS_SUPER_MAGIC) > 0 && is_only_read(a))
         a->open_flags = O_RDONLY;
-    const int r = make_device(a, a->lock_op | LOCK_NB);
+    int r = make_device(a, a->lock_op | LOCK_NB);
+    // Somebody has mounted a part to look into it, and could write there, but this one can't be harmed.
+    if (r == -EBUSY && a->open_flags < 0 && is_only_read(a)) {
+        a->open_flags = O_RDONLY;
+        r = make_device(a, a->lock_op | LOCK_NB);
+    }
     if (r != -EWOULDBLOCK)
         return r;
     TRY(make_device(a, LOCK_UN));

@@ -165,6 +165,27 @@ TEST(ImageMounting, SharesTheFileSystemOfAnImage) {
     });
 }
 
+// His device could write, but there is nothing to write to.
+TEST(ImageMounting, LetsOthersLookIntoAnImageThatIsOnlyRead) {
+    if (!may_attach())
+        GTEST_SKIP() << "no right to loop devices";
+    run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run", "/tmp"}}, [] {
+        const ScratchFolder scratch;
+        scratch.file("os/hostname", "small\n");
+        const DiskImage disk({{.type = "root", .file_system = "squashfs", .folder = scratch.path("os")}});
+        ASSERT_TRUE(disk) << disk.problem();
+        const OwnedFd file(open(disk.path().c_str(), O_RDWR | O_CLOEXEC));
+        OwnedLoopDevice part;
+        ASSERT_EQ(loop_device_make(file.get(), O_RDWR, 1 << 20, 0, 0, 0, LOCK_UN, Out(part)), 0);
+        const std::string where = scratch.folder("mounted");
+        EXPECT_EQ(verity_dissect_and_mount(-EBADF, disk.path().c_str(), where.c_str(), nullptr, nullptr,
+                                           nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+                  0);
+        EXPECT_EQ(text_of_file(where + "/hostname"), "small\n");
+        umount2(where.c_str(), 0);
+    });
+}
+
 TEST(ImageMounting, RefusesWhatDoesntFit) {
     if (!may_attach())
         GTEST_SKIP() << "no right to loop devices";
