@@ -360,12 +360,14 @@ static bool group_tells_its_end(Unit *u) {
 
 // After a command's end its login session is closed, which may lock the home or take tickets back. That is
 // done by a process of the manager's own and what it starts. The way up to it is short for users' processes.
-// Those that began as "(cv-pam)", before the manager was replaced, still wait for its signal.
+// Those that began before the manager was replaced still wait for its signal.
+static constexpr char FORMER_HELPER[] = "(cv-pam)";
 static bool closes_session(pid_t pid) {
     uid_t owner;
     while (pid > 1 && pid_get_uid(pid, &owner) >= 0 && owner == geteuid()) {
         OwnedString name;
-        if (pid_get_comm(pid, Out(name)) >= 0 && streq(name.get(), "(cv-session)"))
+        if (pid_get_comm(pid, Out(name)) >= 0 &&
+            (streq(name.get(), "(cv-session)") || streq(name.get(), FORMER_HELPER)))
             return true;
         if (get_process_ppid(pid, &pid) < 0)
             return false;
@@ -430,7 +432,11 @@ struct PhaseKill {
 
 private:
     static int other_process(const PidRef *process, int, void *kill) {
-        return closes_session(process->pid) || static_cast<PhaseKill *>(kill)->process(process, "other");
+        if (!closes_session(process->pid))
+            return static_cast<PhaseKill *>(kill)->process(process, "other");
+        if (streq(CommandName(process), FORMER_HELPER))
+            (void) pidref_kill(process, SIGTERM);
+        return 1;
     }
 };
 
