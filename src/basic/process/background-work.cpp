@@ -95,6 +95,9 @@ static int help(void *) {
     sigfillset(&all);
     sigdelset(&all, SIGTERM); // a machine that goes off doesn't wait for what is under way
     (void) sigprocmask(SIG_SETMASK, &all, nullptr);
+    struct sigaction unwaited = {}; // nothing may come for days that would wake us to collect the last worker
+    unwaited.sa_flags = SA_NOCLDWAIT;
+    (void) sigaction(SIGCHLD, &unwaited, nullptr);
     log_set_target(LOG_TARGET_NULL); // the numbers of its connections may be anything's by now
 
     char byte;

@@ -5,6 +5,7 @@
 #include "basic/time/time-values.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/lingering-connection.h"
+#include "tests/support/scratch-folder.h"
 #include "tests/support/silent-file.h"
 
 #include <fcntl.h>
@@ -60,6 +61,20 @@ TEST(BackgroundWork, SurviveTheirHelper) {
         alarm(2);
         while (waitpid(-1, nullptr, __WALL) > 0) // nobody stays
             ;
+    });
+}
+
+TEST(BackgroundWork, LeavesNoDeadProcessOnAQuietMachine) {
+    run_in_child([&] {
+        begin_background_work();
+        run_in_background([](const void *) { usleep(20000); }, "", 1);
+        usleep(50000);
+        const std::string helper = std::to_string(std::stoi(text_of_file("/proc/thread-self/children"))),
+                          workers = "/proc/" + helper + "/task/" + helper + "/children";
+        for (int i = 0; i < 200 && text_of_file(workers) != ""; i++)
+            usleep(10000);
+        EXPECT_EQ(text_of_file(workers), "");
+        end_background_work();
     });
 }
 
