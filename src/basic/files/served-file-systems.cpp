@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <poll.h>
-#include <sched.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -85,14 +84,23 @@ static dev_t left_alone; // by the last look
 static int look_for_caller(void *data) {
     const Look *own = static_cast<Look *>(data);
     reset_cached_pid();
-    if (unshare(CLONE_FILES) >= 0 && close_all_fds_without_malloc(&own->fd, own->fd >= 0) >= 0)
+    if (close_all_fds_without_malloc(&own->fd, own->fd >= 0) >= 0)
         *own->result = own->look(own->what);
     return 0;
 }
 
-static bool is_pending(const Question &question) {
-    return question.asker.fd >= 0 && fd_wait_for_event(question.asker.fd, POLLIN, 0) == 0;
+// Older kernels and some containers have no descriptor that tells the end of a process.
+static bool ends_in_time(const PidRef &asker, usec_t patience) {
+    if (asker.fd >= 0)
+        return fd_wait_for_event(asker.fd, POLLIN, patience) > 0;
+    for (const usec_t end = now(CLOCK_MONOTONIC) + patience; is_running_child(asker.pid);
+         (void) usleep(USEC_PER_MSEC))
+        if (now(CLOCK_MONOTONIC) >= end)
+            return false;
+    return true;
 }
+
+static bool is_pending(const Question &question) { return !ends_in_time(question.asker, 0); }
 
 // Null while it is pending. A new one takes the place of the one that was needed least.
 static Question *question_about(dev_t device) {
@@ -118,9 +126,9 @@ static int ask(Question *question, Look look, usec_t patience) {
     look.result = static_cast<int *>(shared);
     *look.result = -EHOSTDOWN;
     pidref_done(&question->asker); // it has ended late
-    const pid_t asker = TRY(clone_with_nested_stack(look_for_caller, CLONE_FILES | SIGCHLD, &look));
+    const pid_t asker = TRY(clone_with_nested_stack(look_for_caller, SIGCHLD, &look));
     TRY(pidref_set_pid(&question->asker, asker));
-    if (fd_wait_for_event(question->asker.fd, POLLIN, patience) > 0) {
+    if (ends_in_time(question->asker, patience)) {
         (void) wait_for_terminate(asker, nullptr);
         pidref_done(&question->asker);
     }

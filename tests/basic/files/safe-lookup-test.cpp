@@ -7,6 +7,7 @@
 #include "basic/text/path-patterns.h"
 #include "fundamental/memory-blocks.h"
 #include "tests/support/counted-calls.h"
+#include "tests/support/failing-calls.h"
 #include "tests/support/fair-time.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
@@ -376,6 +377,22 @@ TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
         EXPECT_LT(seconds_of([&] { look_often("/mnt/his/"); }), 2);
         roots.delay = 1100;
         EXPECT_GE(look("/mnt/roots/key"), 0) << "it had to wake up";
+    });
+}
+
+TEST_F(SafeLookup, DisksAnswerInContainersThatHaveFewerCalls) {
+    run_isolated({.namespaces = CLONE_NEWNS | CLONE_NEWPID, .empty = {"/mnt"}}, [] {
+        ServedDisk roots(0);
+        if (!roots)
+            GTEST_SKIP() << "no /dev/fuse";
+        roots.mount("/mnt", 0);
+        refuse_calls({{SYS_unshare, EPERM}, {SYS_pidfd_open, EPERM}});
+        become_service_manager();
+        OwnedFd fd;
+        EXPECT_LT(seconds_of([&] {
+                      EXPECT_GE(chase("/mnt/key", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0);
+                  }),
+                  5);
     });
 }
 
