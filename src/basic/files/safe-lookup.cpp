@@ -426,9 +426,14 @@ void Walk::go_behind_link(Place &link) {
 }
 
 // From his own folder on he could have arranged the same without a link. It may lie in a closed one, as those
-// of services without a lasting user do.
+// of services without a lasting user do. What is only written he could also replace wherever he may make
+// files: a service goes on there with what it made at its first start.
 void Walk::leave_link_behind(const Place &folder) {
-    if (!is_behind_link() || strlen(rest) > rest_after_link || !belongs_to_link_owners(folder))
+    if (!is_behind_link() || strlen(rest) > rest_after_link)
+        return;
+    const bool may_replace = (flags & CHASE_TO_USE) == CHASE_TO_WRITE && !way_is_closed &&
+                             link_owners_may(S_IWOTH | S_IXOTH, folder);
+    if (!may_replace && !belongs_to_link_owners(folder))
         return;
     others_link.fd.reset();
     way_is_closed = false;

@@ -255,6 +255,11 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     for (const char *name : {"listed", "listed/file"})
         EXPECT_EQ(setxattr(folder.path(name).c_str(), "system.posix_acl_access", &list, sizeof list, 0), 0)
             << strerror(errno);
+    // What services made there at their first start.
+    folder.file("team/log", "");
+    put("team", 0, HIS_GROUP, 0770);
+    put("team/log", 0, 0, 0600);
+    folder.folder("team/made");
     folder.folder("all");
     put("all", 0, 0, 01777);
     folder.link("his/by-root", "../open");
@@ -262,6 +267,7 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
     plant("his/new/up", "..");
     plant("his/out", folder.path("open"));
     plant("his/team", "../listed");
+    plant("his/logs", "../team");
     plant("his/shut", "../closed");
     plant("closed/his/up", "../file");
     plant("closed/his/same", folder.path("closed/his/file"));
@@ -291,6 +297,7 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         {"closed/his/up", no, no},     {"his/kernels", no, no},          {"his/root", no, no},
         {"open/given/file", yes, yes}, {"his/team/file", yes, no},       {"all/both/file", yes, no},
         {"closed/his/same", yes, yes}, {"closed/his/above", no, no},     {"his/new/up/root's/file", yes, yes},
+        {"his/logs/log", no, yes},     {"his/logs/made", yes, yes},
     };
     for (const auto &[path, reading, writing] : cases) {
         EXPECT_GE(found(path, CHASE_TO_LOOK), 0) << path;
@@ -389,10 +396,9 @@ TEST_F(SafeLookup, DisksAnswerInContainersThatHaveFewerCalls) {
         refuse_calls({{SYS_unshare, EPERM}, {SYS_pidfd_open, EPERM}});
         become_service_manager();
         OwnedFd fd;
-        EXPECT_LT(seconds_of([&] {
-                      EXPECT_GE(chase("/mnt/key", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0);
-                  }),
-                  5);
+        EXPECT_LT(
+            seconds_of([&] { EXPECT_GE(chase("/mnt/key", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0); }),
+            5);
     });
 }
 
