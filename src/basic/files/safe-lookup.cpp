@@ -14,6 +14,7 @@
 #include "basic/process/process-identity.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
+#include "basic/text/text-escape.h"
 #include "basic/users/passwd-files.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
@@ -208,9 +209,11 @@ bool Walk::belongs_to_link_owners(const Place &place) const {
 static int refuse_others(const Place &link, const char *target, const char *wish, int error) {
     const uid_t uid = link.status.st_uid;
     const struct passwd *owner = user_in_files(uid);
+    // He chose the names, and a line end in one would begin another line of the log.
+    const OwnedString from(cescape(or_none(path_or_unknown(link.fd.get()).get()))),
+        to(cescape(or_none(target)));
     log_warning("Not following %s to %s: user %u (%s) made that link, who may not %s it himself.",
-                or_none(path_or_unknown(link.fd.get()).get()), or_none(target), uid,
-                owner ? owner->pw_name : "unknown", wish);
+                or_none(from.get()), or_none(to.get()), uid, owner ? owner->pw_name : "unknown", wish);
     return error;
 }
 

@@ -6,6 +6,7 @@
 #include "basic/process/process-identity.h"
 #include "basic/text/path-patterns.h"
 #include "fundamental/memory-blocks.h"
+#include "tests/support/captured-output.h"
 #include "tests/support/counted-calls.h"
 #include "tests/support/failing-calls.h"
 #include "tests/support/fair-time.h"
@@ -304,6 +305,11 @@ TEST_F(SafeLookup, LinksOfOthersLeadWhereTheyMayGo) {
         EXPECT_EQ(found(path, CHASE_TO_READ), reading) << path;
         EXPECT_EQ(found(path, CHASE_TO_WRITE), writing) << path;
     }
+
+    plant("his/a\nline", "../closed/file");
+    EXPECT_NE(errors_of([&] { found("his/a\nline", CHASE_TO_READ); }).find("his/a\\nline to"),
+              std::string::npos)
+        << "he writes no lines of the log";
 
     EXPECT_EQ(glob_first(folder.path("his/shut/f*").c_str(), nullptr), 1) << "root's tools go everywhere";
 
