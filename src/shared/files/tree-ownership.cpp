@@ -8,6 +8,7 @@
 #include "basic/files/tree-walk.h"
 #include "basic/io/descriptor.h"
 #include "basic/log/log.h"
+#include "basic/text/text-escape.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
@@ -140,7 +141,7 @@ void Walk::warn_once(int fd) {
     if (!has_warned_ && fd_get_path(fd, Out(path)) >= 0)
         log_warning(
             "%s has several names and belongs to somebody else, who keeps it, like all such files here.",
-            path.get());
+            or_none(OwnedString(cescape(path.get())).get())); // the old owner chose one of them
     has_warned_ = true;
 }
 

@@ -4,6 +4,7 @@
 #include "basic/io/descriptor.h"
 #include "shared/files/tree-ownership.h"
 #include "shared/files/tree-removal.h"
+#include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
 
 #include <fstream>
@@ -118,7 +119,7 @@ TEST_F(FileInstalling, ATreeOfAnyDepthChangesHands) {
 // that somebody else was given, unless the old owner could link them there himself, or they are root's.
 TEST_F(FileInstalling, ATreeChangesHandsWithoutTheFilesOfOthers) {
     const std::string tree = folder + "/tree", setting = folder + "/setting", file = folder + "/file";
-    ASSERT_EQ(link(file.c_str(), (tree + "/link").c_str()), 0);
+    ASSERT_EQ(link(file.c_str(), (tree + "/li\nnk").c_str()), 0);
     const struct {
         char protects;
         mode_t mode;
@@ -136,7 +137,9 @@ TEST_F(FileInstalling, ATreeChangesHandsWithoutTheFilesOfOthers) {
                 chown(tree.c_str(), 1000, c.group) < 0 || chown(file.c_str(), c.before, 0) < 0)
                 GTEST_SKIP() << "no right to change settings and to give files away";
             ASSERT_EQ(chmod(tree.c_str(), c.mode), 0);
-            EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
+            const std::string warning =
+                errors_of([&] { EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1); });
+            EXPECT_EQ(warning.find("li\nnk"), std::string::npos) << "names begin no lines of the log";
             struct stat status;
             ASSERT_EQ(fstatat(fd.get(), "file", &status, 0), 0);
             EXPECT_EQ(status.st_uid, c.after) << c.protects << " " << c.mode << " " << c.group;
