@@ -84,6 +84,8 @@ static dev_t left_alone; // by the last look
 static int look_for_caller(void *data) {
     const Look *own = static_cast<Look *>(data);
     reset_cached_pid();
+    log_forget_fds(); // what is refused is still told
+    log_set_open_when_needed(true);
     if (close_all_fds_without_malloc(&own->fd, own->fd >= 0) >= 0)
         *own->result = own->look(own->what);
     return 0;
