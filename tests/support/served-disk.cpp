@@ -15,7 +15,7 @@
 static constexpr struct {
     const char *name;
     unsigned mode;
-} files[] = {{"key", S_IFREG | 0644}, {"pid", S_IFREG | 0644}, {"link", S_IFLNK | 0777}};
+} files[] = {{"key", S_IFREG | 0600}, {"pid", S_IFREG | 0644}, {"link", S_IFLNK | 0777}};
 static constexpr uint64_t FIRST = FUSE_ROOT_ID + 1;
 
 ServedDisk::ServedDisk(uid_t owner, const std::string &target)

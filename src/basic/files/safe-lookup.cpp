@@ -202,8 +202,12 @@ static bool is_kept(const Place &place) {
            (room.f_blocks > 0 || room.f_type == RAMFS_MAGIC || room.f_type == TMPFS_MAGIC);
 }
 
+// On a user's disk all is his, whoever it belongs to on the machine that it comes from.
 bool Walk::belongs_to_link_owners(const Place &place) const {
-    return is_kept(place) && each_link_owner([&](uid_t owner) { return owner == place.status.st_uid; });
+    uid_t owner;
+    if (file_system_is_served(place.status.st_dev, &owner) <= 0 || owner == 0)
+        owner = place.status.st_uid;
+    return is_kept(place) && each_link_owner([=](uid_t uid) { return uid == owner; });
 }
 
 static int refuse_others(const Place &link, const char *target, const char *wish, int error) {

@@ -366,6 +366,7 @@ TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
         }
         OwnedFd fd;
         EXPECT_EQ(chase("/mnt/his/link", nullptr, CHASE_TO_READ, nullptr, Out(fd)), -ENOLINK);
+        EXPECT_GE(chase("/mnt/slow/link", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0) << "to his key";
         EXPECT_GE(chase("/mnt/roots/key", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0);
 
         become_service_manager();
