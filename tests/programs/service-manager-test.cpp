@@ -894,6 +894,24 @@ TEST(ServiceManager, GoesOnWhenItsStateCantBeKept) {
     });
 }
 
+// Disks would fill up from boot to boot.
+TEST(ServiceManager, TakesPrivateDirectoriesAlongAtTheEnd) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.folder.folder("disk");
+        machine.confine = [] { (void) mount("/srv/disk", "/var/tmp", nullptr, MS_BIND, nullptr); };
+        machine.unit("many@.service", "[Service]\nPrivateTmp=yes\n" + shell("exec sleep 100"));
+        std::string all;
+        for (int i = 0; i < 60; i++)
+            all += "many@" + std::to_string(i) + ".service ";
+        machine.boot(all);
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        EXPECT_FALSE(std::filesystem::is_empty(machine.folder.path("disk")));
+        machine.send(SIGRTMIN + 4);
+        EXPECT_EQ(machine.end(), SIGINT);
+        EXPECT_TRUE(std::filesystem::is_empty(machine.folder.path("disk")));
+    });
+}
+
 TEST(ServiceManager, StopsInReverseOrder) {
     in_small_machine([](SmallMachine &machine) {
         const std::string stop = "ExecStop=/bin/sh -c 'sleep 0.2; echo %p >> /srv/stops'\n";

@@ -364,16 +364,16 @@ void exec_params_deep_clear(ExecParameters *p) {
 
 // ---- What the processes of a unit share ----
 
-// The placeholder for directories that can't be made always stays.
+// The placeholder for directories that can't be made always stays. What waits in the background gets lost
+// when the machine goes off, so that is only for want of processes.
 void remove_tree_later(char *path) {
+    constexpr RemoveFlags flags = REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES;
     if (path && !path_equal(path, "/run/corvane/empty")) {
         log_debug("Spawning process to nuke '%s'", path);
-        run_in_background(
-            [](const void *tree) {
-                (void) rm_rf_at(AT_FDCWD, static_cast<const char *>(tree),
-                                REMOVE_TOP | REMOVE_ON_DISK | REMOVE_SUBVOLUMES);
-            },
-            path, strlen(path) + 1);
+        if (asynchronous_rm_rf(path, flags) < 0)
+            run_in_background(
+                [](const void *tree) { (void) rm_rf_at(AT_FDCWD, static_cast<const char *>(tree), flags); },
+                path, strlen(path) + 1);
     }
     free(path);
 }
