@@ -95,12 +95,13 @@ void recognise_boot(cv_journal *j, Location *l) {
     l->has_beginning = l->boot_seqnum > 0 && has_beginning(j, *l);
 }
 
-// Whether a file has numbers that one with the sought boot has, too.
+// Whether a file has numbers that one with the sought boot has, too. Several machines may have common ones.
 static bool shares_numbers(cv_journal *j, const Location &l, const JournalFile *f) {
     const Header *h = f->header;
     for (auto *other : values<JournalFile>(j->files))
         if (h->head_entry_seqnum <= other->header->tail_entry_seqnum &&
             h->tail_entry_seqnum >= other->header->head_entry_seqnum && has_series_of(other, l) &&
+            cv_id128_equal(other->newest_machine_id, f->newest_machine_id) &&
             find_first_of_boot(other, l.boot_id, nullptr) > 0)
             return true;
     return false;

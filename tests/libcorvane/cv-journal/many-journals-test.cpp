@@ -669,6 +669,19 @@ TEST(ManyJournals, CursorsPassOverNothingAfterPowerCuts) {
         6);
 }
 
+static void expect_cursors_to_lead_back(const ScratchFolder &folder) {
+    OwnedJournal j, other;
+    for (OwnedJournal *one : {&j, &other})
+        ASSERT_EQ(cv_journal_open_directory(Out(*one), folder.path().c_str(), 0), 0);
+    for (int i = 0; cv_journal_next(j.get()) > 0; i++) {
+        OwnedString cursor;
+        ASSERT_EQ(cv_journal_get_cursor(j.get(), Out(cursor)), 0);
+        ASSERT_EQ(cv_journal_seek_cursor(other.get(), cursor.get()), 0);
+        ASSERT_EQ(cv_journal_next(other.get()), 1);
+        EXPECT_EQ(number(other.get()), i);
+    }
+}
+
 // It stores what several machines send, so there are boots of each among those of others.
 TEST(ManyJournals, CursorsLeadBackOnLogServers) {
     const ScratchFolder scratch;
@@ -685,14 +698,19 @@ TEST(ManyJournals, CursorsLeadBackOnLogServers) {
             w.file.reset(f);
         }
     }
-    OwnedJournal j, other;
-    for (OwnedJournal *one : {&j, &other})
-        ASSERT_EQ(cv_journal_open_directory(Out(*one), scratch.path().c_str(), 0), 0);
-    for (int i = 0; cv_journal_next(j.get()) > 0; i++) {
-        OwnedString cursor;
-        ASSERT_EQ(cv_journal_get_cursor(j.get(), Out(cursor)), 0);
-        ASSERT_EQ(cv_journal_seek_cursor(other.get(), cursor.get()), 0);
-        ASSERT_EQ(cv_journal_next(other.get()), 1);
-        EXPECT_EQ(number(other.get()), i);
+    expect_cursors_to_lead_back(scratch);
+
+    // Or with a file for each machine, and common numbers.
+    const ScratchFolder shared;
+    JournalWriter a(shared.path("a.journal")), b(shared.path("b.journal"), JOURNAL_FILE_COMPRESS, a.get());
+    b.next_boot();
+    for (int i = 0; i < 20; i++) {
+        JournalWriter &one = i % 2 ? b : a;
+        one->header->tail_entry_seqnum = static_cast<uint64_t>(i);
+        const usec_t time = 1'000'000 + static_cast<usec_t>(i);
+        ASSERT_EQ(one.add_at(time, time,
+                             {"N=" + std::to_string(i), "_MACHINE_ID=" + std::string(32, i % 2 ? 'b' : 'a')}),
+                  0);
     }
+    expect_cursors_to_lead_back(shared);
 }
