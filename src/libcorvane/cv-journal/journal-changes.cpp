@@ -158,7 +158,8 @@ static int process_events(cv_journal *j) {
         while (inotify_event_next(&buffer, static_cast<size_t>(n), &e, LOG_DEBUG) > 0) {
             process_inotify_event(j, e);
             // A vacuum only takes archived files, whose names have an "@".
-            has_moved = has_moved || (e->mask & IN_DELETE && e->len > 0 && !strchr(e->name, '@'));
+            has_moved = has_moved || (e->mask & IN_DELETE && e->len > 0 && endswith(e->name, ".journal") &&
+                                      !strchr(e->name, '@'));
         }
     }
 }
