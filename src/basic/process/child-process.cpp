@@ -393,7 +393,9 @@ int posix_spawn_wrapper(const char *path, char *const *argv, char *const *envp, 
     return -r;
 }
 
-pid_t clone_with_nested_stack(int (*function)(void *), int flags, void *userdata) {
+// Address sanitizers mark what lies beside such a piece, and the child's frames may reach that far.
+__attribute__((no_sanitize_address)) pid_t clone_with_nested_stack(int (*function)(void *), int flags,
+                                                                   void *userdata) {
     check(function);
     // The child works on a copy of this memory; with these flags it would share it.
     check(!(flags &
