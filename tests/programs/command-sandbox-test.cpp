@@ -627,6 +627,7 @@ TEST(CommandSandbox, LoginSessions) {
             EXPECT_TRUE(machine.writes("sessions", std::string("close_session ") + user + "\n"));
         EXPECT_TRUE(machine.writes("until-end", "end\n"));
         EXPECT_EQ(machine.text("until-end").find("close_session mail"), std::string::npos);
+        EXPECT_TRUE(machine.logs("e.service: Main PID guessed"));
         for (const char *name : {"a", "b"})
             EXPECT_TRUE(machine.logs(std::string(name) + ".service: Deactivated successfully."));
     });

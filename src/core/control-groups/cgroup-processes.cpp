@@ -160,7 +160,7 @@ int unit_search_main_pid(Unit *u, PidRef *ret) {
         OnExit next([&] { pidref_done(&pid); });
         if (TRY(cg_read_pidref(f, &pid)) == 0)
             break;
-        if (pid.pid == main.pid || pidref_is_my_child(&pid) <= 0)
+        if (pid.pid == main.pid || pidref_is_my_child(&pid) <= 0 || closes_session(pid.pid))
             continue;
         if (pidref_is_set(&main)) // which of them is it?
             return -ENODATA;

@@ -362,7 +362,7 @@ static bool group_tells_its_end(Unit *u) {
 // done by a process of the manager's own and what it starts. The way up to it is short for users' processes.
 // Those that began before the manager was replaced still wait for its signal.
 static constexpr char FORMER_HELPER[] = "(cv-pam)";
-static bool closes_session(pid_t pid) {
+bool closes_session(pid_t pid) {
     uid_t owner;
     while (pid > 1 && pid_get_uid(pid, &owner) >= 0 && owner == geteuid()) {
         OwnedString name;

@@ -15,6 +15,8 @@ enum KillPhase : int {
 // 1: the process was reported, 0: it was skipped.
 typedef int (*leftover_process_handler)(const PidRef *pid, int signal, void *unit);
 
+bool closes_session(pid_t pid); // a login session's, after the command that has it
+
 CV_API_BEGIN
 int unit_watch_pidref(Unit *u, const PidRef *pid, bool exclusive);
 int unit_watch_pid(Unit *u, pid_t pid, bool exclusive);
