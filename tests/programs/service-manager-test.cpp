@@ -894,13 +894,16 @@ TEST(ServiceManager, GoesOnWhenItsStateCantBeKept) {
     });
 }
 
-// Disks would fill up from boot to boot.
+// Disks would fill up from boot to boot. Only what is left in them needs a process, which takes the manager
+// time.
 TEST(ServiceManager, TakesPrivateDirectoriesAlongAtTheEnd) {
     in_small_machine([](SmallMachine &machine) {
         machine.folder.folder("disk");
         machine.confine = [] { (void) mount("/srv/disk", "/var/tmp", nullptr, MS_BIND, nullptr); };
         machine.unit("many@.service", "[Service]\nPrivateTmp=yes\n" + shell("exec sleep 100"));
-        std::string all;
+        machine.unit("writes.service", "[Service]\nType=oneshot\nRemainAfterExit=yes\nPrivateTmp=yes\n" +
+                                           shell("touch /var/tmp/a"));
+        std::string all = "writes.service ";
         for (int i = 0; i < 60; i++)
             all += "many@" + std::to_string(i) + ".service ";
         machine.boot(all);
@@ -909,6 +912,9 @@ TEST(ServiceManager, TakesPrivateDirectoriesAlongAtTheEnd) {
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), SIGINT);
         EXPECT_TRUE(std::filesystem::is_empty(machine.folder.path("disk")));
+        const std::string log = machine.text("log"), process = "Spawning process to nuke";
+        EXPECT_THAT(log, HasSubstr(process));
+        EXPECT_EQ(log.find(process), log.rfind(process));
     });
 }
 

@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <iterator>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 // ---- One record ----
@@ -56,16 +57,31 @@ ExecSharedRuntime *exec_shared_runtime_unref(ExecSharedRuntime *rt) {
     return --rt->n_ref > 0 ? nullptr : release_record(rt);
 }
 
+// Only one that is as good as new: at most the folder for the files is in there. On some disks a folder stays
+// as large as it once was, and the kernel takes long to see that it is empty.
+static bool remove_unused_directory(const char *directory) {
+    constexpr off_t USUAL_SIZE = 4096;
+    if (path_equal(directory, "/run/corvane/empty"))
+        return true;
+    struct stat status;
+    if (const OwnedString inner = path_join(directory, "tmp");
+        inner && lstat(inner.get(), &status) >= 0 && status.st_size <= USUAL_SIZE)
+        (void) rmdir(inner.get());
+    return rmdir(directory) >= 0;
+}
+
 ExecSharedRuntime *exec_shared_runtime_destroy(ExecSharedRuntime *rt) {
     if (!rt)
         return nullptr;
     check(rt->n_ref > 0);
     if (--rt->n_ref > 0)
         return nullptr;
-    for (char **directory : {&rt->tmp_dir, &rt->var_tmp_dir}) {
-        remove_tree_later(*directory);
-        *directory = nullptr;
-    }
+    // A process for each would hold the manager up when many services end at once.
+    for (char **directory : {&rt->tmp_dir, &rt->var_tmp_dir})
+        if (*directory && !remove_unused_directory(*directory)) {
+            remove_tree_later(*directory);
+            *directory = nullptr;
+        }
     return release_record(rt);
 }
 
@@ -78,13 +94,9 @@ void exec_shared_runtime_vacuum(Manager *m) {
 
 // ---- Acquiring ----
 
-// Directories that nobody has used yet: at most the folder for the files is in them.
 static void remove_new_directory(char *&directory) {
-    if (directory && !path_equal(directory, "/run/corvane/empty")) {
-        if (const OwnedString inner = path_join(directory, "tmp"))
-            (void) rmdir(inner.get());
-        (void) rmdir(directory);
-    }
+    if (directory)
+        (void) remove_unused_directory(directory);
     free(directory);
     directory = nullptr;
 }
