@@ -181,10 +181,11 @@ static int hand_over(const StartedCommand &c, int type, int place) {
         return checked(fchmod(place, mode));
     struct stat status;
     TRY(checked(fstat(place, &status)));
+    // What another user's start is still at, or has left halfway, is for the next user's.
+    if (!uid_is_valid(c.uid) && tree_is_halfway(status))
+        return 0;
     TRY(fd_chown_recursive(place, c.uid, c.gid, private_part(c, type) ? 01777 : 07777));
-    // What an earlier user's start has left halfway is for the next user's.
-    const bool waits = !uid_is_valid(c.uid) && tree_is_halfway(status);
-    return fchmod_and_chown(place, waits ? status.st_mode & 07777 : mode, c.uid, c.gid);
+    return fchmod_and_chown(place, mode, c.uid, c.gid);
 }
 
 static int make_directory(const StartedCommand &c, int type, const ExecDirectoryItem &item) {

@@ -86,7 +86,7 @@ int Change::apply(int fd, const struct stat &status) const {
     // The old owner must not get the new one's rights from a program that he left there.
     if (!S_ISDIR(status.st_mode) && !has_owner(status))
         mode &= ~(S_ISUID | S_ISGID);
-    // The top is in root's group until now.
+    // The top may be in root's group until now.
     return fchmod_and_chown_with_fallback(fd, nullptr, mode, uid, gid_is_valid(gid) ? gid : status.st_gid);
 }
 
@@ -162,9 +162,12 @@ int Change::start(OwnedFd top) const {
     const bool gives = uid_is_valid(uid) || gid_is_valid(gid), goes_on = gives && tree_is_halfway(status);
     if (has_owner(status) && !goes_on && (status.st_mode & ~mask & 07777) == 0)
         return 0;
-    // Should this be cut short and the old owner come back, the top would look as if all were still his.
+    // Should this be cut short and the old owner come back, the top would look as if all were still his. Who
+    // shares it by a group that stays works on in there.
+    const bool has_group = uid_is_valid(uid) && (!gid_is_valid(gid) || status.st_gid == gid);
     if (gives)
-        (void) fchmod_and_chown(top.get(), (status.st_mode & 0777) | TREE_IS_HALFWAY, UID_INVALID, 0);
+        (void) fchmod_and_chown(top.get(), (status.st_mode & 01777) | TREE_IS_HALFWAY,
+                                has_group || uid == 0 ? 0 : UID_INVALID, has_group ? GID_INVALID : 0);
     if (goes_on)
         status.st_mode &= ~TREE_IS_HALFWAY;
     return Walk(*this, goes_on).run(static_cast<OwnedFd &&>(top), status);

@@ -5,11 +5,12 @@
 #include <sys/stat.h>
 #include <sys/types.h>
 
-// Until all is done, the top has special bits that nobody gives a directory together, and root's group, to
-// which its owner can't give it.
-constexpr mode_t TREE_IS_HALFWAY = S_ISUID | S_ISVTX;
+// Until all is done, the top has a special bit that means nothing there, and is root's or in root's group, to
+// which nobody else can give it.
+constexpr mode_t TREE_IS_HALFWAY = S_ISUID;
 constexpr bool tree_is_halfway(const struct stat &top) {
-    return (top.st_mode & (TREE_IS_HALFWAY | S_ISGID)) == TREE_IS_HALFWAY && top.st_gid == 0;
+    return (top.st_mode & (TREE_IS_HALFWAY | S_ISGID)) == TREE_IS_HALFWAY &&
+           (top.st_uid == 0 || top.st_gid == 0);
 }
 
 CV_API_BEGIN

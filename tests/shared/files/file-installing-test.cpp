@@ -86,14 +86,26 @@ TEST_F(FileInstalling, ATreeGoesBackToItsOwnerFromHalfway) {
         return chattr_full(AT_FDCWD, part.c_str(), flags, FS_IMMUTABLE_FL, nullptr, nullptr, ChattrFlags());
     };
     if (geteuid() != 0 || path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0) < 0 ||
-        pin(FS_IMMUTABLE_FL) < 0)
+        chmod(tree.c_str(), 0770) < 0 || pin(FS_IMMUTABLE_FL) < 0)
         GTEST_SKIP() << "no right to give files away and to pin them";
-    EXPECT_EQ(path_chown_recursive(tree.c_str(), 1, 1, 07777, 0), -EPERM);
-    EXPECT_GE(pin(0), 0);
-    struct stat status;
-    EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
-    ASSERT_EQ(fstat(file.get(), &status), 0);
-    EXPECT_EQ(status.st_uid, 1234u);
+    for (const auto &[uid, gid] : {std::pair{1u, 1u}, {1u, 1235u}, {0u, 0u}}) {
+        struct stat status;
+        EXPECT_GE(pin(FS_IMMUTABLE_FL), 0);
+        EXPECT_EQ(path_chown_recursive(tree.c_str(), uid, gid, 07777, 0), -EPERM);
+        ASSERT_EQ(stat(tree.c_str(), &status), 0);
+        if (gid == 1235) { // who shares it by that works on meanwhile
+            EXPECT_EQ(status.st_gid, gid);
+            EXPECT_EQ(status.st_mode & 01777, 0770u);
+        }
+        EXPECT_GE(pin(0), 0);
+        if (uid == 0) {
+            EXPECT_EQ(link((part + "/file").c_str(), (part + "/link").c_str()), 0);
+        }
+        EXPECT_EQ(path_chown_recursive(tree.c_str(), 1234, 1235, 07777, 0), 1);
+        ASSERT_EQ(fstat(file.get(), &status), 0);
+        EXPECT_EQ(status.st_uid, 1234u) << uid << " " << gid;
+        EXPECT_EQ(chmod(tree.c_str(), 0770), 0);
+    }
 }
 
 TEST_F(FileInstalling, ATreeOfAnyDepthChangesHands) {
