@@ -54,11 +54,11 @@ static int attach(AttachedImage *a) {
         a->open_flags = O_RDONLY;
     int r = make_device(a, a->lock_op | LOCK_NB);
     // Somebody has mounted a part to look into it, and could write there, but this one can't be harmed.
-    if (r == -EBUSY && a->open_flags < 0 && is_only_read(a)) {
+    if (r == -ETXTBSY && a->open_flags < 0 && is_only_read(a)) {
         a->open_flags = O_RDONLY;
         r = make_device(a, a->lock_op | LOCK_NB);
     }
-    if (r != -EWOULDBLOCK)
+    if (!IN_SET(r, -EWOULDBLOCK, -ETXTBSY))
         return r;
     TRY(make_device(a, LOCK_UN));
     return wait_for_others(a->loop.get(), a->lock_op);

@@ -56,11 +56,11 @@ struct BackingFile {
 
 static bool try_again(int error) {
     return error == -ENOENT || error == -ENXIO || error == -ENODEV || error == -EBUSY || error == -EUCLEAN ||
-           error == -ENOANO;
+           error == -ENOANO || error == -ETXTBSY;
 }
 
-// An opening of the device that has the file already, in the same way. -ENOENT: there is none. -EBUSY: others
-// write to a part of it, such as a partition that they have mounted.
+// An opening of the device that has the file already, in the same way. -ENOENT: there is none. -ETXTBSY:
+// others write to a part of it, such as a partition that they have mounted.
 static int open_attached(const struct stat &file, const struct loop_config &config, int level) {
     const bool overlaps = config.info.lo_offset == 0 && config.info.lo_sizelimit == 0;
     const OwnedDirectory devices(opendir("/sys/block"));
@@ -81,7 +81,7 @@ static int open_attached(const struct stat &file, const struct loop_config &conf
             blockdev_get_sector_size(fd.get(), &sector_size) >= 0 && sector_size == config.block_size)
             return fd.release();
         if (overlaps)
-            return log_full_errno(level, synthetic_errno(EBUSY),
+            return log_full_errno(level, synthetic_errno(ETXTBSY),
                                   "%s gives others a part of the file to write to.", node.get());
     }
     return -ENOENT;
@@ -141,7 +141,7 @@ static int attach_patiently(BackingFile *file, const struct stat &status, int lo
     for (uint64_t step = FIRST_STEP;; step += FIRST_STEP) {
         const int r = attach_or_join(control.get(), file, status, lock_op, config,
                                      step < LAST_STEP ? LOG_DEBUG : LOG_WARNING, ret);
-        if (!try_again(r))
+        if (!try_again(r) || (r == -ETXTBSY && lock_op & LOCK_NB))
             return r;
         if (step >= LAST_STEP)
             return -EBUSY;

@@ -4,6 +4,7 @@
 #include "basic/io/descriptor.h"
 #include "basic/users/user-identity.h"
 #include "tests/support/disk-image.h"
+#include "tests/support/fair-time.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
@@ -178,9 +179,14 @@ TEST(ImageMounting, LetsOthersLookIntoAnImageThatIsOnlyRead) {
         OwnedLoopDevice part;
         ASSERT_EQ(loop_device_make(file.get(), O_RDWR, 1 << 20, 0, 0, 0, LOCK_UN, Out(part)), 0);
         const std::string where = scratch.folder("mounted");
-        EXPECT_EQ(verity_dissect_and_mount(-EBADF, disk.path().c_str(), where.c_str(), nullptr, nullptr,
-                                           nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
-                  0);
+        EXPECT_LT(seconds_of([&] {
+                      EXPECT_EQ(verity_dissect_and_mount(-EBADF, disk.path().c_str(), where.c_str(), nullptr,
+                                                         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                                         nullptr),
+                                0);
+                  }),
+                  2)
+            << "nor to wait for";
         EXPECT_EQ(text_of_file(where + "/hostname"), "small\n");
         umount2(where.c_str(), 0);
     });
