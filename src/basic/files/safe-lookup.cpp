@@ -333,6 +333,10 @@ int Walk::go_into(const char *name) {
         TRY(child.open(here.fd.get(), name, O_NOFOLLOW | O_DIRECTORY));
         TRY(check_transition(here, child));
     }
+    // Until somebody asks its server, the top of a new disk seems to be closed to all.
+    if (is_behind_link() && flags & CHASE_TO_USE && child.status.st_dev != here.status.st_dev &&
+        fstat(child.fd.get(), &child.status) < 0)
+        return -errno;
     const bool is_folder = S_ISDIR(child.status.st_mode);
     leave_link_behind(is_folder ? child : here);
     way_is_closed |= is_folder && !link_owners_may(S_IXOTH, child);

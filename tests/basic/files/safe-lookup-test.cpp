@@ -365,6 +365,9 @@ TEST_F(SafeLookup, MountsOfOthersAndDeadOnes) {
             disk->mount(place, static_cast<uid_t>(user));
         }
         OwnedFd fd;
+        EXPECT_TRUE(symlink("roots/pid", "/mnt/pid") == 0 && lchown("/mnt/pid", 1000, 1000) == 0 &&
+                    chmod("/mnt", 0775) == 0);
+        EXPECT_GE(chase("/mnt/pid", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0) << "it is open to all";
         EXPECT_EQ(chase("/mnt/his/link", nullptr, CHASE_TO_READ, nullptr, Out(fd)), -ENOLINK);
         EXPECT_GE(chase("/mnt/slow/link", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0) << "to his key";
         EXPECT_GE(chase("/mnt/roots/key", nullptr, CHASE_TO_READ, nullptr, Out(fd)), 0);
