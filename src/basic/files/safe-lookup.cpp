@@ -204,8 +204,9 @@ static bool is_kept(const Place &place) {
 
 // On a user's disk all is his, whoever it belongs to on the machine that it comes from.
 bool Walk::belongs_to_link_owners(const Place &place) const {
-    uid_t owner;
-    if (file_system_is_served(place.status.st_dev, &owner) <= 0 || owner == 0)
+    uid_t owner; // without /sys, finding him means to read the table of all mounts
+    if (is_fs_type_at(place.fd.get(), nullptr, FUSE_SUPER_MAGIC) <= 0 ||
+        file_system_is_served(place.status.st_dev, &owner) <= 0 || owner == 0)
         owner = place.status.st_uid;
     return is_kept(place) && each_link_owner([=](uid_t uid) { return uid == owner; });
 }
