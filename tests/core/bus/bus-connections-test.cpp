@@ -302,6 +302,7 @@ struct Strangers : UserConnections {
         ASSERT_EQ(seteuid(65534), 0);
         stranger = connect_to(open.address());
         EXPECT_GE(cv_bus_get_unique_name(stranger.get(), &name), 0);
+        EXPECT_GE(cv_bus_set_method_call_timeout(stranger.get(), 5 * USEC_PER_MINUTE), 0);
         ASSERT_EQ(seteuid(0), 0);
         other = connect_to(open.address());
         ASSERT_TRUE(until([&] { return bus_name_has_owner(other.get(), BUS_MANAGER_NAME, nullptr) > 0; }));
