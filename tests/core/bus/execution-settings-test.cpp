@@ -151,7 +151,8 @@ TEST_F(ExecutionSettings, MuchInputData) {
     full.stdin_data_size = (64 << 20) - data.size() + 1;
     full.stdin_data = realloc(full.stdin_data, full.stdin_data_size);
     cv_bus_message_rewind(m.get(), true);
-    EXPECT_EQ(UNIT_VTABLE(u)->bus_set_property(u, "StandardInputData", m.get(), UNIT_RUNTIME, &error), -E2BIG);
+    EXPECT_EQ(UNIT_VTABLE(u)->bus_set_property(u, "StandardInputData", m.get(), UNIT_RUNTIME, &error),
+              -E2BIG);
 }
 
 TEST_F(ExecutionSettings, Credentials) {
