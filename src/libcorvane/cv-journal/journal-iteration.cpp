@@ -120,6 +120,8 @@ static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
                 return r;
             }
             journal_file_save_location(f, o, p);
+            if (p > newest) // written just now
+                f->last_look = j->n_looks;
             f->place = direction == DIRECTION_DOWN ? p : p + 1;
         }
         if (!was_shown(j, f, direction, offer))
