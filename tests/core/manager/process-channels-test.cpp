@@ -219,6 +219,7 @@ TEST_F(ProcessChannels, EndsNeverOvertakeNotifications) {
         send_notification("STATUS=last", 0, -EBADF);
         cv_event_source *source;
         ASSERT_GE(cv_event_add_defer(m->event, &source, manager_dispatch_sigchld, m), 0);
+        ASSERT_GE(cv_event_source_set_enabled(source, CV_EVENT_ON), 0); // reading may take several turns
         while (m->sigchld_generation == 0)
             ASSERT_GE(cv_event_run(m->event, 0), 0);
         EXPECT_EQ(fd_wait_for_event(m->notify_fd, POLLIN, 0), 0);
