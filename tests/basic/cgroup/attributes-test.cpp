@@ -8,6 +8,7 @@
 #include "tests/support/own-groups.h"
 #include "tests/support/scratch-folder.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>

@@ -6,6 +6,7 @@
 #include "tests/core/control-groups/scope-in-group.h"
 #include "tests/support/own-groups.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <linux/magic.h>
