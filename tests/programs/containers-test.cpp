@@ -64,6 +64,16 @@ static void hide_console() {
     (void) !symlink("pts/ptmx", "/dev/ptmx");
 }
 
+// On hosts with older groups the manager may make no hierarchy of its own, nor a folder for one.
+static void keep_older_groups(bool has_unified) {
+    const std::string groups = "/sys/fs/cgroup", unified = groups + "/unified";
+    if (mount("tmpfs", groups.c_str(), "tmpfs", 0, nullptr) < 0 ||
+        (has_unified && (mkdir(unified.c_str(), 0755) < 0 ||
+                         mount("cgroup2", unified.c_str(), "cgroup2", 0, nullptr) < 0)) ||
+        mount(nullptr, groups.c_str(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr) < 0)
+        _exit(EXIT_FAILURE);
+}
+
 static void keep_mounts_private() { (void) mount(nullptr, "/", nullptr, MS_PRIVATE | MS_REC, nullptr); }
 
 // Root of 65,536 users of its own. Somebody outside has to say which.
@@ -115,10 +125,16 @@ TEST_P(Containers, StartUnitsAndEnd) {
         machine.unit("door.socket",
                      "[Socket]\nListenStream=/run/door\nListenStream=[::]:7\nSocketUser=daemon\n");
         machine.unit("door.service", "[Service]\nExecStart=/bin/cat\n");
-        machine.boot("plain.service hardened.service door.socket");
+        machine.unit("forks.service", "[Service]\nType=forking\nExecStart=/bin/sh -c 'sleep 100 &'\n");
+        machine.unit("daemon.service",
+                     "[Service]\nType=forking\nUser=daemon\nRuntimeDirectory=%p\nPIDFile=/run/%p/pid\n"
+                     "ExecStart=/bin/sh -c 'sleep 100 & echo $$! > /run/%p/pid'\n");
+        machine.boot("plain.service hardened.service door.socket forks.service daemon.service");
         EXPECT_TRUE(machine.logs("door.socket: Changed start-chown -> listening"));
         EXPECT_TRUE(machine.writes("plain", "ran"));
         EXPECT_TRUE(machine.writes("hardened", "secret"));
+        EXPECT_TRUE(machine.logs("forks.service: Changed start -> running"));
+        EXPECT_TRUE(machine.logs("daemon.service: Changed start -> running"));
         EXPECT_TRUE(machine.logs("default.target: Job"));
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), GetParam().end);
@@ -142,6 +158,8 @@ static const Container containers[] = {
      EXIT_SUCCESS},
     {"ReadOnlyGroups",
      [] { (void) mount(nullptr, "/sys/fs/cgroup", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr); }},
+    {"OlderGroups", [] { keep_older_groups(true); }},
+    {"OnlyOlderGroups", [] { keep_older_groups(false); }},
     {"UsualFilter",
      [] {
          hide_console();

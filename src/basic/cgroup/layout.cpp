@@ -30,8 +30,9 @@ static int detect_below_tmpfs() {
     if (statfs("/sys/fs/cgroup/corvane/", &status) < 0) {
         if (errno != ENOENT)
             return log_debug_errno(errno, "statfs(\"/sys/fs/cgroup/corvane\" failed: %m");
-        return log_debug_errno(synthetic_errno(ENOMEDIUM),
-                               "Unsupported cgroupsv1 setup detected: name=corvane hierarchy not found.");
+        log_debug("Unsupported cgroupsv1 setup detected: name=corvane hierarchy not found.");
+        // In containers it stays like this. Processes have a place in the unified hierarchy all the same.
+        return access("/sys/fs/cgroup/", W_OK) < 0 && errno == EROFS ? CGROUP_UNIFIED_HYBRID : -ENOMEDIUM;
     }
     if (is_fs_type(&status, CGROUP2_SUPER_MAGIC)) {
         log_debug("Found cgroup2 on /sys/fs/cgroup/corvane, unified hierarchy for corvane controller (v232 "

@@ -111,7 +111,8 @@ static int enter_scope(Manager *m, const char *fs_path) {
     if (r < 0) {
         if (MANAGER_IS_TEST_RUN(m))
             return 0;
-        if (r == -EROFS || (MANAGER_IS_SYSTEM(m) && ERRNO_IS_PRIVILEGE(r))) { // as in many containers
+        // As in many containers.
+        if (IN_SET(r, -EROFS, -ENOENT) || (MANAGER_IS_SYSTEM(m) && ERRNO_IS_PRIVILEGE(r))) {
             log_warning("The control groups are read-only: units are known by their main processes alone.");
             return 0;
         }

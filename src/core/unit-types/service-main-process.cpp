@@ -150,7 +150,7 @@ static int read_pid_file(Service *s, int log_level, PidFile &ret) {
                  : 0;
 }
 
-// Only root may name a process that runs elsewhere.
+// Only root may name a process that runs elsewhere. Where no groups tell where it runs, it may name itself.
 static int accept_foreign_pid(Service *s, const PidFile &file) {
     Unit *u = &s->meta;
     if (file.questionable)
@@ -163,16 +163,17 @@ static int accept_foreign_pid(Service *s, const PidFile &file) {
     const int r = fd_stat_cached(file.fd.get(), &status);
     if (r < 0)
         return log_unit_error_errno(u, r, "Failed to fstat() PID file O_PATH fd: %m");
-    if (status.st_uid != 0)
+    uid_t user;
+    const bool names_itself =
+        u->manager->pin_cgroupfs_fd < 0 && pidref_get_uid(&file.pid, &user) >= 0 && user == status.st_uid;
+    if (status.st_uid != 0 && !names_itself)
         return log_unit_error_errno(
             u, EPERM,
             "New main PID %i does not belong to service, and PID file is not owned by root. Refusing.",
             file.pid.pid);
     log_unit_debug(
-        u,
-        "New main PID %i does not belong to service, but we'll accept it since PID file is owned by "
-        "root.",
-        file.pid.pid);
+        u, "New main PID %i does not belong to service, but we'll accept it since PID file is owned by %s.",
+        file.pid.pid, names_itself ? "its user" : "root");
     return 0;
 }
 

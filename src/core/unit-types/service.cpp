@@ -174,6 +174,8 @@ int service_main_pid_good(const Service *s) {
 }
 
 int service_cgroup_good(const Service *s) {
+    if (s->type == SERVICE_FORKING && s->meta.manager->pin_cgroupfs_fd < 0)
+        return -EROFS; // its daemon runs, but nobody can tell
     if (!s->meta.cgroup_path)
         return 0;
     const int empty = cg_is_empty_recursive(MANAGER_HIERARCHY, s->meta.cgroup_path);

@@ -147,9 +147,9 @@ static int mount_one(const ApiMountEntry &e, bool relabel) {
     log_debug("Mounting %s to %s of type %s with options %s.", e.what, e.where, e.type, or_none(e.options));
     r = mount_verbose_full(level, e.what, e.where, e.type, e.flags, e.options,
                            e.mode & API_MOUNT_FOLLOW_SYMLINK);
-    // Many containers may mount nothing, and their folders do as well.
-    if (ERRNO_IS_PRIVILEGE(r) && streq(e.type, "tmpfs") && access(e.where, W_OK) >= 0 &&
-        detect_container() > 0)
+    // Many containers may mount nothing, and their folders do as well. So do the control groups that they have.
+    if ((ERRNO_IS_PRIVILEGE(r) || r == -ENOENT) && detect_container() > 0 &&
+        (streq(e.type, "cgroup") || (streq(e.type, "tmpfs") && access(e.where, W_OK) >= 0)))
         return 0;
     if (r < 0)
         return failure(r);
