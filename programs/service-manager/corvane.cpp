@@ -328,14 +328,14 @@ int main(int argc, char *argv[]) {
     const bool is_first = getpid() == 1;
     if (is_first)
         become_service_manager();
-    log_set_target(is_first ? LOG_TARGET_JOURNAL_OR_KMSG : LOG_TARGET_AUTO);
+    log_set_target(LOG_TARGET_AUTO);
     log_set_prohibit_ipc(is_first); // the log service is one of our units
     if (!is_first)
         log_parse_environment();
     if (read_options(argc, argv, options) < 0)
         return EXIT_FAILURE;
     if (is_first && options.state_fd >= 0)
-        log_parse_environment(); // the first start reads this later, when the kernel command line is there
+        choose_log(); // the first start reads this later, when the kernel command line is there
     (void) log_open();
     (void) reset_all_signal_handlers();
     (void) ignore_signals(SIGPIPE);

@@ -78,10 +78,16 @@ void commit_machine_id() {
         _exit(machine_id_commit(nullptr) < 0 ? EXIT_FAILURE : EXIT_SUCCESS);
 }
 
+void choose_log() {
+    if (log_get_target() == LOG_TARGET_AUTO) // the kernel's log is the host's where there is one
+        log_set_target(detect_container() > 0 ? LOG_TARGET_JOURNAL : LOG_TARGET_JOURNAL_OR_KMSG);
+    log_parse_environment();
+}
+
 int start_machine(cv_id128_t machine_id, MachineStart &start) {
     umask(022); // a former manager needs none, and leaves that to us
     TRY(mount_setup_early());
-    log_parse_environment(); // the kernel command line can be read only now
+    choose_log(); // the kernel command line can be read only now
     (void) log_open();
     const bool is_owner = owns_machine();
     bool loaded_policy = false;

@@ -7,6 +7,8 @@ struct MachineStart {
     dual_timestamp program = {}, security_start = {}, security_finish = {};
 };
 
+// Where the manager's messages go. Needs the kernel command line.
+void choose_log();
 // Negative: the machine can't go on.
 int start_machine(cv_id128_t machine_id, MachineStart &start);
 // Until then the machine has its identifier only in memory, so that a first boot that is cut short is one

@@ -207,16 +207,20 @@ TEST(FullMachine, StartsNothingWithoutItsNamespace) {
     });
 }
 
+// Engines differ in what they allow, up to all devices of the host with its kernel's log.
+static void forbid_chroot() {
+    hide_console();
+    (void) prctl(PR_CAPBSET_DROP, CAP_SYS_CHROOT);
+}
+static void allow_everything() {}
+
 // Whoever runs a container reads what the manager writes, so that is where services write, too. They go on
 // when somebody wants to end all processes.
 TEST(ContainerLog, HasTheOutputOfServices) {
-    for (const bool may_change_root : {true, false}) // engines differ in that
+    for (void (*const confine)() : {hide_console, forbid_chroot, allow_everything})
         in_small_machine([&](SmallMachine &machine) {
-            machine.confine = [&] {
-                hide_console();
-                if (!may_change_root)
-                    (void) prctl(PR_CAPBSET_DROP, CAP_SYS_CHROOT);
-            };
+            machine.confine = confine;
+            machine.log_target = "auto";
             machine.unit(
                 "talk.service",
                 "[Service]\nExecStart=/bin/sh -c 'seq 20000; seq -s, 800; kill -TERM $(grep -l ^@cv-output "
@@ -224,8 +228,8 @@ TEST(ContainerLog, HasTheOutputOfServices) {
             machine.unit("file.service",
                          "[Service]\nUser=daemon\nExecStart=/bin/sh -c 'echo anew > /proc/self/fd/2'\n");
             machine.boot("talk.service file.service");
-            for (const char *line :
-                 {"sh: 1\n", "sh: 20000\n", ",799,800\n", "sh: more\n", "sh: less\n", "sh: anew\n"})
+            for (const char *line : {"sh: 1\n", "sh: 20000\n", ",799,800\n", "sh: more\n", "sh: less\n",
+                                     "sh: anew\n", "Startup finished"})
                 EXPECT_TRUE(machine.logs(line));
         });
 }

@@ -540,6 +540,7 @@ TEST(ServiceManager, WritesOutputWithoutALogService) {
                                           "ExecStartPost=+/bin/sh -c 'cp /proc/$$MAINPID/comm /srv/main'\n");
         machine.unit("strict.service", "[Service]\nType=oneshot\nDevicePolicy=strict\n" +
                                            shell("echo " + word + " && echo passed > /srv/strict"));
+        machine.log_target = "kmsg";
         machine.boot("long.service forks.service strict.service");
         EXPECT_TRUE(machine.writes("long", "passed"));
         EXPECT_TRUE(machine.writes("main", "sleep"));

@@ -85,7 +85,7 @@ static void mount_new_shared(const char *place) {
     must("the build", mount(source.c_str(), build.c_str(), nullptr, MS_BIND, nullptr));
 }
 
-[[noreturn]] static void become_manager(const std::string &folder,
+[[noreturn]] static void become_manager(const std::string &folder, const std::string &log_target,
                                         const std::vector<std::string> &hierarchies,
                                         const std::function<void()> &confine) {
     must("dying with the test", prctl(PR_SET_PDEATHSIG, SIGKILL));
@@ -105,8 +105,9 @@ static void mount_new_shared(const char *place) {
     must("passing on mounts", mount(nullptr, "/", nullptr, MS_SHARED | MS_REC, nullptr)); // as on any machine
     confine();
     const std::string credential = std::string("corvane.set_credential=system.machine_id:") + MACHINE_ID;
+    const std::string target = "--log-target=" + log_target;
     const char *const arguments[] = {"corvane",
-                                     "--log-target=console",
+                                     target.c_str(),
                                      "--log-level=debug",
                                      "--show-status=no",
                                      "--",
@@ -127,7 +128,7 @@ void SmallMachine::boot(const std::string &units) {
     const int namespaces = CLONE_NEWPID | CLONE_NEWNS | CLONE_NEWUTS | CLONE_NEWIPC | CLONE_NEWNET;
     manager_ = static_cast<pid_t>(syscall(SYS_clone, namespaces | SIGCHLD, nullptr, nullptr, nullptr, 0));
     if (manager_ == 0)
-        become_manager(folder.path(), hierarchies_, confine);
+        become_manager(folder.path(), log_target, hierarchies_, confine);
     ASSERT_GT(manager_, 0) << strerror(errno);
 }
 

@@ -24,6 +24,7 @@ public:
     // Starts the manager, whose default target pulls in these units.
     void boot(const std::string &units);
 
+    std::string log_target = "console"; // logs() needs that
     // Takes from the manager what a container does, before it starts.
     std::function<void()> confine = [] {};
 

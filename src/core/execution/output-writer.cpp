@@ -9,6 +9,7 @@
 #include "basic/process/child-process.h"
 #include "basic/process/process-facts.h"
 #include "basic/process/signal-names.h"
+#include "basic/system/virtualization.h"
 #include "basic/time/time-values.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
@@ -198,7 +199,10 @@ int start_output_writer(int executor) {
     const int r = bind(writer.socket.get(), address, writer.length) < 0 ? -errno : 0;
     umask(old_mask);
     TRY(r);
-    const OwnedFd devices(open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    // Services are read where the manager is. The kernel's log is the host's where there is one.
+    const bool to_kernel = detect_container() <= 0 ||
+                           IN_SET(log_get_target(), LOG_TARGET_KMSG, LOG_TARGET_JOURNAL_OR_KMSG);
+    const OwnedFd devices(to_kernel ? open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC) : -EBADF);
     const int streams[] = {writer.socket.get(), devices.get(), STDERR_FILENO};
     if (TRY(safe_fork_full(OUTPUT_WRITER, streams, &executor, 1,
                            FORK_REARRANGE_STDIO | FORK_CLOSE_ALL_FDS | FORK_RESET_SIGNALS, nullptr)) > 0)
