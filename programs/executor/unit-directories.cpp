@@ -179,11 +179,6 @@ static int hand_over(const StartedCommand &c, int type, int place) {
     const mode_t mode = c.context.directories[type].mode;
     if (!(c.params.flags & EXEC_CHOWN_DIRECTORIES))
         return checked(fchmod(place, mode));
-    struct stat status;
-    TRY(checked(fstat(place, &status)));
-    // What another user's start is still at, or has left halfway, is for the next user's.
-    if (!uid_is_valid(c.uid) && tree_is_halfway(status))
-        return 0;
     TRY(fd_chown_recursive(place, c.uid, c.gid, private_part(c, type) ? 01777 : 07777));
     return fchmod_and_chown(place, mode, c.uid, c.gid);
 }

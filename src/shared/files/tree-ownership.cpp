@@ -2,19 +2,15 @@
 
 #include "basic/files/file-identity.h"
 #include "basic/files/file-kinds.h"
-#include "basic/files/line-reading.h"
 #include "basic/files/ownership.h"
 #include "basic/files/proc-descriptor.h"
 #include "basic/files/tree-walk.h"
 #include "basic/io/descriptor.h"
-#include "basic/log/log.h"
-#include "basic/text/text-escape.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/check.h"
 #include "fundamental/error-classes.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
-#include "fundamental/text-basics.h"
 
 #include <initializer_list>
 #include <sys/stat.h>
@@ -35,13 +31,6 @@ struct Change {
     int start(OwnedFd top) const;
 };
 
-// Otherwise the kernel asks who may write to a file before it gets another name.
-bool anybody_links_files() {
-    OwnedString protects;
-    return read_one_line_file("/proc/sys/fs/protected_hardlinks", Out(protects)) < 0 ||
-           streq(protects.get(), "0");
-}
-
 // A directory whose entries are being changed.
 struct Level {
     DirectoryEntries *entries;
@@ -53,8 +42,7 @@ struct Level {
 // "..".
 class Walk {
 public:
-    Walk(const Change &change, bool goes_on)
-        : change_(change), keeps_links_(!goes_on || anybody_links_files()) {}
+    explicit Walk(const Change &change) : change_(change) {}
     ~Walk() {
         while (n_ > 0)
             free(levels_[--n_].entries);
@@ -66,14 +54,11 @@ private:
     int enter(OwnedFd directory, const struct stat &status);
     int leave();
     int change_entry(const char *name);
-    void warn_once(int fd);
 
     const Change &change_;
     OwnedFd fd_; // of the last level
     Level *levels_ = nullptr;
     size_t n_ = 0;
-    const bool keeps_links_;
-    bool has_warned_ = false;
 };
 
 } // namespace
@@ -86,8 +71,7 @@ int Change::apply(int fd, const struct stat &status) const {
     // The old owner must not get the new one's rights from a program that he left there.
     if (!S_ISDIR(status.st_mode) && !has_owner(status))
         mode &= ~(S_ISUID | S_ISGID);
-    // The top may be in root's group until now.
-    return fchmod_and_chown_with_fallback(fd, nullptr, mode, uid, gid_is_valid(gid) ? gid : status.st_gid);
+    return fchmod_and_chown_with_fallback(fd, nullptr, mode, uid, gid);
 }
 
 int Walk::enter(OwnedFd directory, const struct stat &status) {
@@ -125,24 +109,10 @@ int Walk::change_entry(const char *name) {
         return -errno;
     if (S_ISDIR(status.st_mode))
         return enter(OwnedFd(TRY(fd_reopen(fd.get(), O_RDONLY | O_CLOEXEC | O_NOATIME))), status);
-    // Other people's files may have a name here, as in a backup, and stay theirs. In a tree that was left
-    // halfway, they may just as well be those that had been given away already, unless they are root's.
-    if (status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid &&
-        (keeps_links_ || status.st_uid == 0)) {
-        if (!change_.has_owner(status))
-            warn_once(fd.get());
+    // The old owner may have linked other people's files into the tree.
+    if (status.st_nlink > 1 && status.st_uid != levels_[0].status.st_uid)
         return 0;
-    }
     return change_.apply(fd.get(), status);
-}
-
-void Walk::warn_once(int fd) {
-    OwnedString path;
-    if (!has_warned_ && fd_get_path(fd, Out(path)) >= 0)
-        log_warning(
-            "%s has several names and belongs to somebody else, who keeps it, like all such files here.",
-            or_none(OwnedString(cescape(path.get())).get())); // the old owner chose one of them
-    has_warned_ = true;
 }
 
 int Walk::run(OwnedFd top, const struct stat &status) {
@@ -159,18 +129,9 @@ int Change::start(OwnedFd top) const {
     struct stat status;
     if (fstat(top.get(), &status) < 0)
         return -errno;
-    const bool gives = uid_is_valid(uid) || gid_is_valid(gid), goes_on = gives && tree_is_halfway(status);
-    if (has_owner(status) && !goes_on && (status.st_mode & ~mask & 07777) == 0)
+    if (has_owner(status) && (status.st_mode & ~mask & 07777) == 0)
         return 0;
-    // Should this be cut short and the old owner come back, the top would look as if all were still his. Who
-    // shares it by a group that stays works on in there.
-    const bool has_group = uid_is_valid(uid) && (!gid_is_valid(gid) || status.st_gid == gid);
-    if (gives)
-        (void) fchmod_and_chown(top.get(), (status.st_mode & 01777) | TREE_IS_HALFWAY,
-                                has_group || uid == 0 ? 0 : UID_INVALID, has_group ? GID_INVALID : 0);
-    if (goes_on)
-        status.st_mode &= ~TREE_IS_HALFWAY;
-    return Walk(*this, goes_on).run(static_cast<OwnedFd &&>(top), status);
+    return Walk(*this).run(static_cast<OwnedFd &&>(top), status);
 }
 
 int path_chown_recursive(const char *path, uid_t uid, gid_t gid, mode_t mask, int flags) {
