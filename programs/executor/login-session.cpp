@@ -13,6 +13,7 @@
 
 #include <poll.h>
 #include <security/pam_appl.h>
+#include <sys/prctl.h>
 #include <utmpx.h>
 
 // A service has nobody to ask.
@@ -79,10 +80,15 @@ void open_login_session(StartedCommand &c) {
     NEED("PAM", r == PAM_SUCCESS ? 0 : -EPERM, "Failed to open a login session: %s",
          pam_strerror(session, r));
 
+    // The manager has to know the helper from its first moment, as the command may end before it even runs.
     const pid_t command = getpid();
+    char own_name[16];
+    (void) prctl(PR_GET_NAME, own_name);
+    (void) prctl(PR_SET_NAME, HELPER);
     if (NEED("PAM", safe_fork(HELPER, FORK_CLOSE_ALL_FDS | FORK_REOPEN_LOG, nullptr),
              "Failed to start the process that ends the login session: %m") == 0)
         end_session_after(c, command, session);
+    (void) prctl(PR_SET_NAME, own_name);
     add_login_variables(c, variables);
     strv_free(variables);
 }

@@ -437,17 +437,22 @@ int transaction_activate(Transaction *tr, Manager *m, JobMode mode, Set *affecte
     delete_redundant_jobs(tr);
 
     uint32_t generation = 0;
-    int r;
-    do {
-        collect_garbage();
-        r = verify_whole_order(tr, generation, restarts, e);
-    } while (r == -EAGAIN);
-    if (r < 0) {
-        log_warning("Requested transaction contains an unfixable cyclic ordering dependency: %s",
-                    BusErrorText(e, r).text);
+    const auto break_cycles = [&] {
+        int r;
+        while ((r = verify_whole_order(tr, generation, restarts, e)) == -EAGAIN)
+            collect_garbage();
+        if (r < 0)
+            log_warning("Requested transaction contains an unfixable cyclic ordering dependency: %s",
+                        BusErrorText(e, r).text);
         return r;
-    }
+    };
+    collect_garbage();
+    TRY(break_cycles());
 
+    bool has_several = false;
+    for (const Job *head : values<Job>(tr->jobs))
+        has_several = has_several || after(head);
+    int r;
     while ((r = resolve_conflicts(tr, e)) == -EAGAIN)
         collect_garbage();
     if (r < 0) {
@@ -456,6 +461,8 @@ int transaction_activate(Transaction *tr, Manager *m, JobMode mode, Set *affecte
     }
     merge_jobs(tr);
     delete_redundant_jobs(tr);
+    if (has_several) // a job that went may have hidden a cycle, whose jobs would wait for ever
+        TRY(break_cycles());
 
     r = refuse_destruction(tr, mode, e);
     if (r < 0) {

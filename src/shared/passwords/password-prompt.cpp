@@ -225,7 +225,8 @@ int ask_password_tty(int tty_fd, const char *message, const char *key_name, usec
         if (action.sa_handler != SIG_IGN)
             sigaddset(&ending, signal);
     }
-    const OwnedFd signals(signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC));
+    // Where standard input is closed, this one must not take its place.
+    const OwnedFd signals(fd_move_above_stdio(signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC)));
     if (!signals)
         return -errno;
     check(pthread_sigmask(SIG_BLOCK, &ending, &old_mask) == 0);

@@ -157,8 +157,12 @@ static int verify_file(const struct stat &status, const char *dirname, const cha
 // 1: the secret was read or made, 0: the file has changed meanwhile, look again.
 static int try_host_secret(int dir_fd, cv_id128_t machine_id, HostSecretFlags flags, const char *dirname,
                            const char *filename, SecretBytes &ret) {
+    const OwnedString own = TRY_NEW(place_aside(filename, &machine_id));
+    const bool is_aside = faccessat(dir_fd, own.get(), F_OK, AT_SYMLINK_NOFOLLOW) >= 0;
     const OwnedFd fd(openat(dir_fd, filename, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NOCTTY));
     if (!fd) {
+        if (errno == ENOENT && is_aside) // the other machine's couldn't be made
+            return try_host_secret(dir_fd, machine_id, flags, dirname, own.get(), ret);
         if (errno != ENOENT || !(flags & HOST_SECRET_GENERATE))
             return log_debug_errno(errno, "Failed to open %s/%s: %m", dirname, filename);
         const int r = make_credential_host_secret(dir_fd, machine_id, flags, dirname, filename, ret);
@@ -186,8 +190,7 @@ static int try_host_secret(int dir_fd, cv_id128_t machine_id, HostSecretFlags fl
                                filename);
 
     if (memcmp(content.get(), &machine_id, sizeof machine_id) != 0) {
-        const OwnedString own = TRY_NEW(place_aside(filename, &machine_id));
-        if (faccessat(dir_fd, own.get(), F_OK, AT_SYMLINK_NOFOLLOW) >= 0)
+        if (is_aside)
             return try_host_secret(dir_fd, machine_id, flags, dirname, own.get(), ret);
         if (!(flags & HOST_SECRET_GENERATE))
             return log_debug_errno(synthetic_errno(ENOENT), "%s/%s belongs to another machine, ignoring.",

@@ -57,6 +57,17 @@ TEST_F(RefusedRequest, AStartWinsOverAStopButNotOverAConflict) {
     EXPECT_EQ(activate(), "a/start b/restart c/stop d/start");
 }
 
+// Each waits for the other once the stop has gone, before which both could run.
+TEST_F(RefusedRequest, ACycleMayAppearWhenAJobGoes) {
+    link(a, UNIT_AFTER, b);
+    link(b, UNIT_AFTER, a);
+    Job *anchor = job(c, JOB_START);
+    job(a, JOB_START, anchor, false);
+    job(b, JOB_START, anchor, false);
+    job(b, JOB_STOP, anchor, false);
+    EXPECT_THAT(activate(), testing::AnyOf("a/start c/start d/start", "b/start c/start d/start"));
+}
+
 // A unit that has just reloaded, and hands that on to one that hands it back.
 TEST_F(RefusedRequest, ANopKeepsItsUnitFromTheReloadThatComesBack) {
     set_active(a);

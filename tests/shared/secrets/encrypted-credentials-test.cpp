@@ -299,6 +299,7 @@ TEST(HostSecret, MadeOnceAndGuarded) {
         for (const HostSecretFlags flags : {HostSecretFlags(), HOST_SECRET_GENERATE}) {
             EXPECT_EQ(get(flags, &first), 0);
             EXPECT_EQ(first, again);
+            (void) unlink(SECRET_FILE); // the other machine's, for which a full disk may have no room
         }
 
         // Without the right to link a file that has no name.
