@@ -19,7 +19,7 @@ bench: build
 install:
 	@test -n "$(DESTDIR)" || { echo "Where is the image's root? make install DESTDIR=FOLDER"; exit 1; }
 	@$(MAKE) build
-	DESTDIR="$(abspath $(DESTDIR))" cmake --install build/$(PRESET)
+	destdir=$$(realpath -m "$(DESTDIR)") && DESTDIR=$$destdir cmake --install build/$(PRESET)
 
 build:
 	setup/install-packages

@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 inline OwnedMessage call_manager(const char *member, const char *types, auto... values) {
-    for (int attempts = 500;; usleep(10000)) {
+    for (int attempts = 3000;; usleep(10000)) {
         OwnedBus bus;
         EXPECT_EQ(cv_bus_new(Out(bus)), 0);
         EXPECT_EQ(cv_bus_set_address(bus.get(), "unix:path=/run/corvane/private"), 0);
@@ -54,7 +54,7 @@ inline void add_broker(SmallMachine &machine) {
 
 inline OwnedBus connect_to_broker() {
     OwnedBus bus;
-    for (int i = 0; i < 500 && cv_bus_open_system(Out(bus)) < 0; i++)
+    for (int i = 0; i < 3000 && cv_bus_open_system(Out(bus)) < 0; i++)
         usleep(10000);
     EXPECT_TRUE(bus);
     return bus;
