@@ -179,7 +179,7 @@ void hand_over_to_new_manager(OwnedManager &m, const Program &program) {
 
 int take_over_state(int fd, FILE **ret_state, FDSet **ret_fds) {
     OwnedFDSet fds;
-    TRY(fdset_new_fill(-1, Out(fds)));
+    TRY(fdset_new_fill(0, Out(fds))); // what this process has opened itself isn't the former manager's
     TRY(fdset_remove(fds.get(), fd));
     TRY(fd_cloexec(fd, true));
     TRY(fdset_cloexec(fds.get(), true));

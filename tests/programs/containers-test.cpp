@@ -1,4 +1,5 @@
 // The manager where others decide what it may do: each case takes away what a kind of container does.
+#include "shared/process/control-signal.h"
 #include "tests/programs/manager-calls.h"
 
 #include <fcntl.h>
@@ -15,6 +16,7 @@
 #include <sys/syscall.h>
 #include <sys/sysmacros.h>
 #include <sys/wait.h>
+#include <syslog.h>
 #include <unistd.h>
 
 // As engines do it: the call fails with the error, for the manager and all that it starts.
@@ -256,6 +258,34 @@ TEST(ContainerLog, StopsNoServiceWithItsTerminal) {
         machine.unit("talk.service", "[Service]\nExecStart=/bin/sh -c 'seq 20000; echo done > /srv/talk'\n");
         machine.boot("talk.service");
         EXPECT_TRUE(machine.writes("talk", "done"));
+    });
+}
+
+// Otherwise the next file that the manager opens gets its number, and its lines.
+TEST(ContainerLog, StaysOpenOverAReexecution) {
+    if (access("/dev/kmsg", W_OK) < 0)
+        GTEST_SKIP() << "the kernel's log is closed: " << strerror(errno);
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("once.service",
+                     "[Service]\nType=oneshot\nExecStart=/bin/sh -c 'echo ran > /srv/once'\n");
+        machine.log_target = "kmsg";
+        machine.boot("once.service");
+        EXPECT_TRUE(machine.writes("once", "ran"));
+        machine.inside([] {
+            sigval info;
+            info.sival_int = COMMAND_LOG_LEVEL_BASE + LOG_INFO;
+            EXPECT_EQ(sigqueue(1, SIGRTMIN + 18, info), 0);
+            EXPECT_EQ(kill(1, SIGTERM), 0);
+            while (text_of_file("/proc/1/cmdline").find("--deserialize") == std::string::npos)
+                usleep(10000);
+            call_manager("GetDefaultTarget", "");
+            std::vector<std::string> open_files;
+            for (const auto &file : std::filesystem::directory_iterator("/proc/1/fd")) {
+                std::error_code gone;
+                open_files.push_back(std::filesystem::read_symlink(file, gone));
+            }
+            EXPECT_THAT(open_files, testing::Contains("/dev/kmsg"));
+        });
     });
 }
 
