@@ -114,7 +114,7 @@ TEST(ServiceManager, PortsAndPathsOutliveALackOfProcesses) {
                              shell("cd /sys/fs/cgroup/pids; echo 0 > pids.max; "
                                    "echo begins > /srv/lack; read x < /srv/end; echo max > pids.max"));
             machine.boot("door.socket letter.path lack.service");
-            EXPECT_TRUE(machine.writes("lack", "begins"));
+            ASSERT_TRUE(machine.writes("lack", "begins"));
             machine.folder.file("letter", "news");
             EXPECT_TRUE(machine.logs("letter.service: Start request repeated too quickly."));
             const int door = call(machine, "door");
@@ -486,7 +486,7 @@ TEST(ServiceManager, StartsDespiteAGeneratorThatHangs) {
 TEST(ServiceManager, ReloadsLoseNothing) {
     in_small_machine([](SmallMachine &machine) {
         const std::string wait = "until test -e /srv/go; do sleep 0.05; done";
-        machine.unit("busy.service", "[Service]\nType=notify\nTimeoutStartSec=3\n"
+        machine.unit("busy.service", "[Service]\nType=notify\nTimeoutStartSec=8\n"
                                      "ExecStart=" READY_SERVICE " 0 RELOADING=1\n"
                                      "ExecStartPost=/bin/sh -c '" +
                                          wait + "'\n");

@@ -472,7 +472,9 @@ TEST_F(Log, OtherFirstProgramsLogWhereTheirStandardErrorGoes) {
         ASSERT_EQ(dup2(file.get(), STDERR_FILENO), STDERR_FILENO);
         log_error("there");
     });
-    EXPECT_EQ(text_of_file(folder.path("log")), "there\n");
+    if (!IsSkipped()) {
+        EXPECT_EQ(text_of_file(folder.path("log")), "there\n");
+    }
 }
 
 TEST_F(LogDeathTest, FailedChecks) {

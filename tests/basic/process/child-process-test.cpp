@@ -1,5 +1,6 @@
 #include "basic/files/file-reading.h"
 #include "basic/io/descriptor.h"
+#include "basic/process/capabilities.h"
 #include "basic/process/child-process.h"
 #include "basic/process/process-identity.h"
 #include "basic/time/time-values.h"
@@ -10,6 +11,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <sched.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -132,8 +134,8 @@ TEST(Forking, EnvironmentAndLimitsOfTheChild) {
 }
 
 TEST(Forking, MountsOfTheChildStayThere) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root may mount";
+    if (have_effective_cap(CAP_SYS_ADMIN) <= 0)
+        GTEST_SKIP() << "no right to mount";
     const ScratchFolder folder; // below /tmp
     const std::string path = folder.file("file");
     expect_in_child(FORK_WAIT | FORK_NEW_MOUNTNS | FORK_MOUNTNS_SLAVE | FORK_PRIVATE_TMP | FORK_LOG,

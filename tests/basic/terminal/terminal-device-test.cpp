@@ -1,4 +1,5 @@
 #include "basic/io/descriptor.h"
+#include "basic/process/capabilities.h"
 #include "basic/process/child-process.h"
 #include "basic/terminal/terminal-device.h"
 #include "basic/text/string-vector.h"
@@ -12,6 +13,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <limits.h>
+#include <linux/capability.h>
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
@@ -116,8 +118,8 @@ TEST(OwningTerminals, TriedForcedAndWaitedFor) {
 }
 
 TEST(OwningTerminals, ForceTakesItAway) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root may take a terminal away";
+    if (have_effective_cap(CAP_SYS_ADMIN) <= 0)
+        GTEST_SKIP() << "no right to take a terminal away";
     PseudoTerminal terminal;
     const Owner owner(terminal.path());
     run_in_child([&] {

@@ -1,5 +1,6 @@
 #include "basic/io/descriptor.h"
 #include "basic/net/socket-helpers.h"
+#include "basic/process/capabilities.h"
 #include "basic/text/string-vector.h"
 #include "basic/time/time-units.h"
 #include "libcorvane/cv-daemon/readiness-message.h"
@@ -9,6 +10,7 @@
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <mqueue.h>
 #include <netinet/in.h>
 #include <sys/mount.h>
@@ -71,7 +73,7 @@ TEST(Readiness, MessagesReachEveryFormOfAddress) {
         const int fds[] = {0, 1};
         EXPECT_EQ(cv_pid_notifyf_with_fds(getppid(), false, fds, 2, "STATUS=%i%%", 50), 1);
         EXPECT_EQ(manager.receive(), "STATUS=50% +2");
-        if (geteuid() == 0) {
+        if (have_effective_cap(CAP_SYS_ADMIN) > 0) {
             EXPECT_EQ(manager.sender.pid, getppid());
         }
         EXPECT_EQ(notify_push_fd(0, "name"), 1);

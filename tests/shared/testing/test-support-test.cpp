@@ -1,6 +1,7 @@
 #include "shared/testing/test-support.h"
 
 #include "basic/log/log.h"
+#include "basic/process/capabilities.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/result.h"
 #include "shared/bus/bus-locators.h"
@@ -14,6 +15,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -91,7 +93,7 @@ TEST(TestSupport, ProbesTheMachine) {
         const rlimit none = {0, 0};
         ASSERT_EQ(setrlimit(RLIMIT_MEMLOCK, &none), 0);
         if (geteuid() == 0) {
-            EXPECT_TRUE(can_memlock());
+            EXPECT_EQ(can_memlock(), have_effective_cap(CAP_IPC_LOCK) > 0);
             ASSERT_EQ(setresuid(65534, 65534, 65534), 0);
         } else {
             EXPECT_FALSE(allowed);
