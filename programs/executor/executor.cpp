@@ -38,6 +38,7 @@
 #include <initializer_list>
 #include <poll.h>
 #include <sched.h>
+#include <sys/file.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 
@@ -135,15 +136,20 @@ static void wait_until_others_started(const StartedCommand &c) {
     (void) close(impatience);
 }
 
-static void ask_for_permission(const StartedCommand &c) {
-    if (!c.params.shall_confirm_spawn || !c.params.confirm_spawn ||
-        access("/run/corvane/confirm_spawn_disabled", F_OK) == 0)
+static void ask_for_permission(StartedCommand &c) {
+    const auto is_disabled = [] { return access("/run/corvane/confirm_spawn_disabled", F_OK) == 0; };
+    if (!c.params.shall_confirm_spawn || !c.params.confirm_spawn || is_disabled())
         return;
     const char *const console = c.params.confirm_spawn;
     if (!freopen(console, "re", stdin) || !freopen(console, "we", stdout)) {
         log_warning_errno(errno, "Couldn't ask on %s whether to run the command, running it: %m", console);
         return;
     }
+    // One after the other, or the answer to one question would reach another.
+    (void) flock(fileno(stdin), LOCK_EX);
+    const OnExit next([] { (void) flock(fileno(stdin), LOCK_UN); });
+    if (is_disabled())
+        return;
     const OwnedString line(strv_join_full(c.line.argv, " ", nullptr, false));
     char answer = 'y';
     (void) ask_char(&answer, "yfsc", "%s: Execute %s? [y: yes, f: fail, s: skip, c: yes, and ask no more] ",
@@ -173,17 +179,13 @@ static void enter_control_group(const StartedCommand &c) {
          "Failed to attach to cgroup %s: %m", group.get());
 }
 
-// A terminal may be somebody else's for long, and a FIFO without a partner: whoever waits can be stopped.
+// A terminal may be somebody else's for long, and a FIFO without a partner.
 static void open_streams_and_enter_group(StartedCommand &c) {
-    sigset_t none, before;
-    sigemptyset(&none);
-    (void) sigprocmask(SIG_SETMASK, &none, &before);
     connect_standard_streams(c);
     give_terminal_to_user(c);
     open_passed_files(c);
     enter_control_group(c);
     connect_log(c);
-    (void) sigprocmask(SIG_SETMASK, &before, nullptr);
 }
 
 // What the user made below is left alone: it may belong to users that only a container knows.
@@ -228,6 +230,15 @@ static void tell_that_program_starts(const StartedCommand &c, char state) {
 
 // ---- All of it, in the order of the rights that are left ----
 
+// Whoever waits for others can be stopped.
+static void wait_in(void (*step)(StartedCommand &), StartedCommand &c) {
+    sigset_t none, before;
+    sigemptyset(&none);
+    (void) sigprocmask(SIG_SETMASK, &none, &before);
+    step(c);
+    (void) sigprocmask(SIG_SETMASK, &before, nullptr);
+}
+
 // With root's rights on the host, whatever belongs to the unit is made, opened and given to its user: first
 // its directories, where the streams may lead, then the streams, which the group's rules for devices could
 // forbid.
@@ -238,12 +249,12 @@ static void prepare(StartedCommand &c) {
     wait_until_others_started(c);
     if (!c.context.same_pgrp)
         NEED("SETSID", checked(setsid()), "Failed to create a new process session: %m");
-    ask_for_permission(c);
+    wait_in(ask_for_permission, c);
 
     find_identity(c);
     tell_identity_to_manager(c);
     make_unit_directories(c);
-    open_streams_and_enter_group(c);
+    wait_in(open_streams_and_enter_group, c);
     give_control_group_to_user(c);
 
     set_process_attributes(c);

@@ -79,9 +79,9 @@ void commit_machine_id() {
 }
 
 void choose_log() {
+    log_parse_environment();
     if (log_get_target() == LOG_TARGET_AUTO) // the kernel's log is the host's where there is one
         log_set_target(detect_container() > 0 ? LOG_TARGET_JOURNAL : LOG_TARGET_JOURNAL_OR_KMSG);
-    log_parse_environment();
 }
 
 int start_machine(cv_id128_t machine_id, MachineStart &start) {

@@ -11,6 +11,7 @@
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <stddef.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/syscall.h>
@@ -286,6 +287,35 @@ TEST(ContainerLog, StaysOpenOverAReexecution) {
             }
             EXPECT_THAT(open_files, testing::Contains("/dev/kmsg"));
         });
+    });
+}
+
+// As login prompts do it before they write.
+TEST(ContainerLog, GoesOnWhereSomebodyHungUpTheTerminal) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.confine = [] {
+            const int log = dup(STDERR_FILENO), reader = posix_openpt(O_RDWR | O_NOCTTY);
+            const int terminal = unlockpt(reader) < 0 ? -1 : open(ptsname(reader), O_RDWR | O_NOCTTY);
+            if (dup2(terminal, STDERR_FILENO) < 0)
+                _exit(EXIT_FAILURE);
+            if (fork() == 0)
+                for (char text[4096];; usleep(1000))
+                    if (const ssize_t n = read(reader, text, sizeof text); n > 0)
+                        (void) !write(log, text, static_cast<size_t>(n));
+            close_range(STDERR_FILENO + 1, ~0u, 0);
+        };
+        machine.unit("talk.service", "[Service]\nExecStart=/bin/sh -c 'echo first; exec sleep 100'\n"
+                                     "ExecReload=/bin/echo here\n");
+        machine.boot("talk.service");
+        EXPECT_TRUE(machine.logs("Startup finished"));
+        machine.inside([] {
+            const int terminal = open("/proc/1/fd/2", O_RDWR | O_NOCTTY);
+            EXPECT_EQ(ioctl(terminal, TIOCVHANGUP), 0) << strerror(errno);
+        });
+        machine.send(SIGHUP);
+        EXPECT_TRUE(machine.logs("Reloading."));
+        machine.inside([] { call_manager("ReloadUnit", "ss", "talk.service", "replace"); });
+        EXPECT_TRUE(machine.logs("echo: here"));
     });
 }
 

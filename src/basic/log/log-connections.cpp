@@ -89,14 +89,15 @@ int log_open_console() {
     // Somebody may stop a terminal, which must not stop process 1: it has an opening of its own that loses
     // lines.
     const bool is_manager = is_service_manager(), reopens = log_state.always_reopen_console;
-    if (!reopens && !(is_manager && isatty(STDERR_FILENO))) {
+    if (!reopens && !(is_manager && (isatty(STDERR_FILENO) || errno == EIO))) { // also one that was hung up
         log_state.console.replace(STDERR_FILENO);
         return 0;
     }
     if (log_state.console > STDERR_FILENO)
         return 0;
-    const int fd = open_terminal(reopens ? "/dev/console" : "/proc/self/fd/2",
-                                 O_WRONLY | O_NOCTTY | O_CLOEXEC | (is_manager ? O_NONBLOCK : 0));
+    const int mode = O_WRONLY | O_NOCTTY | O_CLOEXEC | (is_manager ? O_NONBLOCK : 0);
+    // One that has gone for good is not to be waited for with each line.
+    const int fd = reopens ? open_terminal("/dev/console", mode) : open("/proc/self/fd/2", mode);
     if (fd < 0 && reopens)
         return fd;
     log_state.console.replace(fd < 0 ? STDERR_FILENO : fd_move_above_stdio(fd));

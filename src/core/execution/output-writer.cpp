@@ -89,6 +89,18 @@ static bool wait_for_room(int log) {
     return true;
 }
 
+static int own_files = -EBADF; // a folder with its descriptors as links, to which no path leads from its root
+
+// Somebody may stop a terminal in the middle of a line, or hang it up, as login prompts do. What others write
+// to must stay as it is for them.
+static void open_terminal_again() {
+    if (!isatty(STDERR_FILENO) && errno != EIO)
+        return;
+    const OwnedFd terminal(openat(own_files, "2", O_WRONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
+    if (terminal)
+        (void) dup2(terminal.get(), STDERR_FILENO);
+}
+
 static void write_line(const Stream &s, const char *text) {
     const bool has_kernel_log = s.kernel_log >= 0;
     const int log = has_kernel_log ? s.kernel_log : STDERR_FILENO;
@@ -100,9 +112,13 @@ static void write_line(const Stream &s, const char *text) {
         snprintf(head, sizeof head, "<%i>", priority);
     const int length = snprintf(line, sizeof line, "%s%s: %s\n", head, s.sender.identifier, text);
     // Not by dprintf(), which gives up where a file has no positions. Terminals take a line in parts.
+    bool may_be_hung_up = !has_kernel_log;
     for (int written = 0; written < length && (has_kernel_log || wait_for_room(log));) {
         const ssize_t n = write(log, line + written, static_cast<size_t>(length - written));
-        if (n < 0 && errno != EAGAIN)
+        if (n < 0 && errno == EIO && may_be_hung_up) {
+            may_be_hung_up = false;
+            open_terminal_again();
+        } else if (n < 0 && errno != EAGAIN)
             return;
         written += n > 0 ? static_cast<int>(n) : 0;
     }
@@ -143,15 +159,6 @@ static Stream *accept_stream() {
     return stream.release();
 }
 
-// Somebody may stop a terminal in the middle of a line. What others write to must stay as it is for them.
-static void write_without_waiting() {
-    const OwnedFd terminal(isatty(STDERR_FILENO)
-                               ? open("/proc/self/fd/2", O_WRONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC)
-                               : -EBADF);
-    if (terminal)
-        (void) dup2(terminal.get(), STDERR_FILENO);
-}
-
 // Services may live on when user space starts again. So does this process, as its name says, and it keeps no
 // root file system for that. It goes by itself where a log service has come up and nobody writes any more. If
 // it went before, most of those that write would end, too.
@@ -161,7 +168,8 @@ void write_output() {
     (void) prctl(PR_SET_NAME, OUTPUT_WRITER);
     (void) ignore_signals(SIGTERM, SIGINT, SIGHUP, SIGPIPE);
     (void) set_oom_score_adjust(OOM_SCORE_ADJ_MIN);
-    write_without_waiting();
+    own_files = open("/proc/self/fd", O_PATH | O_DIRECTORY | O_CLOEXEC);
+    open_terminal_again();
     if (chdir(HOME) < 0 || (chroot(".") < 0 && errno != EPERM) || events < 0 || // some containers may not
         epoll_ctl(events, EPOLL_CTL_ADD, SOCKET_FD, &event) < 0)
         _exit(EXIT_FAILURE);
@@ -200,8 +208,9 @@ int start_output_writer(int executor) {
     umask(old_mask);
     TRY(r);
     // Services are read where the manager is. The kernel's log is the host's where there is one.
-    const bool to_kernel = detect_container() <= 0 ||
-                           IN_SET(log_get_target(), LOG_TARGET_KMSG, LOG_TARGET_JOURNAL_OR_KMSG);
+    const bool to_kernel =
+        detect_container() <= 0 ||
+        IN_SET(log_get_target(), LOG_TARGET_KMSG, LOG_TARGET_JOURNAL_OR_KMSG, LOG_TARGET_SYSLOG_OR_KMSG);
     const OwnedFd devices(to_kernel ? open("/dev", O_PATH | O_DIRECTORY | O_CLOEXEC) : -EBADF);
     const int streams[] = {writer.socket.get(), devices.get(), STDERR_FILENO};
     if (TRY(safe_fork_full(OUTPUT_WRITER, streams, &executor, 1,

@@ -63,9 +63,12 @@ int status_vprintf(const char *status, ShowStatusFlags flags, const char *format
     OwnedString text(formatted);
     // Kept open it would become our controlling terminal on the next hang-up. Somebody may have stopped it:
     // then the line is lost.
-    const OwnedFd console(open_terminal("/dev/console", O_WRONLY | O_NOCTTY | O_CLOEXEC | O_NONBLOCK));
+    constexpr int MODE = O_WRONLY | O_NOCTTY | O_CLOEXEC | O_NONBLOCK;
+    static bool has_gone; // perhaps for good, so that only one line waits for it
+    const OwnedFd console(has_gone ? open("/dev/console", MODE) : open_terminal("/dev/console", MODE));
+    has_gone = !console && errno == EIO;
     if (!console)
-        return console.get();
+        return -errno;
     if (flags & SHOW_STATUS_ELLIPSIZE)
         text = fit(console.get(), static_cast<OwnedString &&>(text), status);
 
