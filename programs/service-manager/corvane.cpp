@@ -290,7 +290,9 @@ static int start_manager(const Options &o, const MachineStart &start, Manager **
 // Units of a user need things to see in place of what they may not see, as those of the system have them.
 static void start_session() {
     const char *const runtime = getenv("XDG_RUNTIME_DIR");
-    const OwnedString folder = runtime ? path_join(runtime, "corvane") : OwnedString();
+    if (!runtime)
+        return (void) log_error("XDG_RUNTIME_DIR is not set: it must name the user's own folder in /run.");
+    const OwnedString folder(path_join(runtime, "corvane"));
     if (!folder)
         return; // the manager will say so
     (void) mkdir(folder.get(), 0755);
