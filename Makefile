@@ -8,8 +8,11 @@ run: build
 	boot/run-in-machine build/$(PRESET)
 	programs/service-manager/run-in-namespaces build/$(PRESET)
 
+# With sudo nothing has to be skipped. The folder of the build stays with whoever built it.
 test: build
-	ctest --preset $(PRESET)
+	@if [ "$$(id -u)" -ne 0 ] && sudo true; then \
+	    sudo sh -c 'trap "chown -R --reference=Makefile build" EXIT; trap : INT; ctest --preset $(PRESET)'; \
+	else ctest --preset $(PRESET); fi
 
 bench: build
 	bench/compare build/$(PRESET)/bench

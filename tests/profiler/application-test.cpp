@@ -59,7 +59,7 @@ TEST_F(ApplicationTest, KnowsWhereItLives) {
         Program program(started_as);
         EXPECT_EQ(program.get_path(), path) << started_as;
         EXPECT_EQ(program.get_name(), path.filename());
-        EXPECT_EQ(program.get_run_dir(), path.parent_path());
+        EXPECT_EQ(fs::canonical(program.get_run_dir()), path.parent_path()); // a link where that has blanks
     }
 
     Program program("program");

@@ -106,14 +106,10 @@ static void mount_new_shared(const char *place) {
     confine();
     const std::string credential = std::string("corvane.set_credential=system.machine_id:") + MACHINE_ID;
     const std::string target = "--log-target=" + log_target;
-    const char *const arguments[] = {"corvane",
-                                     target.c_str(),
-                                     "--log-level=debug",
-                                     "--show-status=no",
-                                     "--",
+    const char *const arguments[] = {"corvane",          target.c_str(), "--log-level=debug",
+                                     "--show-status=no", "--",
                                      "splash", // a word for the kernel
-                                     credential.c_str(),
-                                     nullptr};
+                                     credential.c_str(), nullptr};
     const char *const environment[] = {"container=test", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", nullptr};
     must("the manager", execve("/usr/lib/corvane/corvane", const_cast<char **>(arguments),
                                const_cast<char **>(environment)));
@@ -176,8 +172,12 @@ void in_small_machine(const std::function<void(SmallMachine &)> &body,
     run_in_own_groups(
         [&] {
             run_isolated({.namespaces = CLONE_NEWNS, .writable = {"/etc", "/usr/lib"}}, [&] {
+                // Other users may not get to where it was built.
+                const char *const built = "/usr/lib/corvane-built";
                 std::filesystem::create_directories("/usr/lib/corvane");
-                for (const auto &file : std::filesystem::directory_iterator(IMAGE "/usr/lib/corvane"))
+                ASSERT_EQ(mkdir(built, 0755), 0);
+                ASSERT_EQ(mount(IMAGE "/usr/lib/corvane", built, nullptr, MS_BIND, nullptr), 0);
+                for (const auto &file : std::filesystem::directory_iterator(built))
                     std::filesystem::create_symlink(file.path(), "/usr/lib/corvane" / file.path().filename());
                 SmallMachine machine(hierarchies);
                 body(machine);

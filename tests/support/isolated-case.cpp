@@ -79,17 +79,15 @@ int wait_for(pid_t pid) {
 }
 
 int enter_and_run(const Isolation &isolation, const std::string &scratch, const std::function<void()> &body) {
-    int namespaces = isolation.namespaces;
-    const uid_t uid = geteuid();
-    const gid_t gid = getegid();
-    if (namespaces && uid != 0)
-        namespaces |= CLONE_NEWUSER;
+    const int namespaces = isolation.namespaces;
+    if (namespaces && geteuid() != 0)
+        return NOT_ALLOWED; // with a user namespace he would be root in name only
     if (unshare(namespaces) < 0)
         return errno == EPERM || errno == EINVAL || errno == ENOSPC ? NOT_ALLOWED : FAILED;
     if (namespaces & CLONE_NEWUSER) {
         write_file("/proc/self/setgroups", "deny");
-        write_file("/proc/self/uid_map", "0 " + std::to_string(uid) + " 1");
-        write_file("/proc/self/gid_map", "0 " + std::to_string(gid) + " 1");
+        write_file("/proc/self/uid_map", "0 0 1");
+        write_file("/proc/self/gid_map", "0 0 1");
     }
     if (namespaces & CLONE_NEWPID) {
         const pid_t first = fork();

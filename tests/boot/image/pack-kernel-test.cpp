@@ -9,10 +9,10 @@ namespace {
 // What the program says when it refuses a file.
 std::string refusal_of(const std::string &kernel) {
     const ScratchFolder folder;
-    FILE *program =
-        popen((PACK_KERNEL " " + kernel + " " + folder.path("payload") + " " + folder.path("facts") + " 2>&1")
-                  .c_str(),
-              "r");
+    FILE *program = popen(
+        ("'" PACK_KERNEL "' " + kernel + " " + folder.path("payload") + " " + folder.path("facts") + " 2>&1")
+            .c_str(),
+        "r");
     char text[512]{};
     const size_t length = fread(text, 1, sizeof text - 1, program);
     EXPECT_NE(pclose(program), 0) << kernel;
@@ -34,7 +34,7 @@ TEST(PackKernel, RefusesWhatCannotStart) {
     EXPECT_NE(refusal_of(folder.path("missing")).find("No such file"), std::string::npos);
 
     const std::string stripped = folder.path("stripped");
-    ASSERT_EQ(system(("objcopy --strip-all " TEST_KERNEL " " + stripped).c_str()), 0);
+    ASSERT_EQ(system(("objcopy --strip-all '" TEST_KERNEL "' " + stripped).c_str()), 0);
     EXPECT_NE(refusal_of(stripped).find("link it with --emit-relocs"), std::string::npos);
 }
 
@@ -53,7 +53,7 @@ TEST(PackKernel, ProtectsNothingThatIsWrittenTo) {
     ASSERT_EQ(
         system(("cd " + folder.path() +
                 " && as -o kernel.o kernel.S && ld -z max-page-size=0x200000 --no-warn-rwx-segments "
-                "--emit-relocs -T kernel.lds -o kernel kernel.o && " PACK_KERNEL " kernel payload facts")
+                "--emit-relocs -T kernel.lds -o kernel kernel.o && '" PACK_KERNEL "' kernel payload facts")
                    .c_str()),
         0);
     const std::string facts = text_of_file(folder.path("facts"));

@@ -117,7 +117,8 @@ struct TextsReadBack : BusSettings {
         cv_bus_message_rewind(wanted.get(), true);
         if (bus_unit_set_properties(u, wanted.get(), UNIT_RUNTIME, false, &error) < 0)
             return true;
-        fflush(u->transient_file);
+        fclose(u->transient_file); // there are more units than files that a process may open
+        u->transient_file = nullptr;
         const std::string file = text_of_file(u->fragment_path);
         Unit *twin = load("twin-" + std::string(u->id));
         const std::string complaints = errors_of([&] { read(twin, u->fragment_path, file); });

@@ -90,8 +90,10 @@ TEST(Id128, Files) {
     const std::string written = folder.path("written");
     EXPECT_EQ(id128_write_at(AT_FDCWD, written.c_str(), ID128_FORMAT_UUID | ID128_SYNC_ON_WRITE, SOME), 0);
     EXPECT_EQ(text_of_file(written), uuid + "\n");
-    EXPECT_EQ(id128_write_at(AT_FDCWD, written.c_str(), ID128_FORMAT_PLAIN, SOME), 0);
-    EXPECT_EQ(text_of_file(written), plain + "\n");
+    if (geteuid() == 0) { // nobody else may write to it again
+        EXPECT_EQ(id128_write_at(AT_FDCWD, written.c_str(), ID128_FORMAT_PLAIN, SOME), 0);
+        EXPECT_EQ(text_of_file(written), plain + "\n");
+    }
     EXPECT_EQ(
         id128_write_at(AT_FDCWD, folder.path("null").c_str(), ID128_FORMAT_PLAIN | ID128_REFUSE_NULL, {}),
         -ENOMEDIUM);

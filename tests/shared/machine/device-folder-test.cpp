@@ -1,8 +1,10 @@
 #include "shared/machine/device-folder.h"
 
+#include "basic/process/capabilities.h"
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -23,6 +25,8 @@ TEST(DeviceFolder, LinksAndInaccessibleNodes) {
         {"inaccessible/chr", S_IFCHR}, {"inaccessible/blk", S_IFBLK},
     };
     for (const auto &[name, mode] : nodes) {
+        if (S_ISBLK(mode) && have_effective_cap(CAP_MKNOD) <= 0)
+            continue;
         struct stat status = {};
         ASSERT_EQ(lstat(scratch.path(name).c_str(), &status), 0) << name;
         EXPECT_EQ(status.st_mode, mode) << name;

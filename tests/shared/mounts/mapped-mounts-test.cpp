@@ -41,6 +41,8 @@ TEST(MappedMounts, ShowFilesOfOtherUsers) {
 }
 
 TEST(MappedMounts, NeedUsersThatExist) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root may map other users";
     EXPECT_EQ(make_userns(0, 0, UID_INVALID, REMOUNT_IDMAP_SHIFT), -EINVAL);
     EXPECT_EQ(make_userns(UINT32_MAX - 10, 11, UID_INVALID, REMOUNT_IDMAP_SHIFT), -EINVAL);
     for (const auto kind : {REMOUNT_IDMAP_SHIFT_HOST_ROOT, REMOUNT_IDMAP_OWNER})

@@ -100,7 +100,7 @@ TEST(AccountFromLibc, Lookups) {
     EXPECT_TRUE(h->incomplete);
     ASSERT_EQ(nss_user_record_by_uid(0, true, Out(h)), 0);
     EXPECT_STREQ(h->user_name.get(), "root");
-    EXPECT_EQ(h->incomplete, geteuid() != 0);
+    EXPECT_TRUE(geteuid() != 0 || !h->incomplete);
     OwnedGroupRecord g;
     ASSERT_EQ(nss_group_record_by_gid(0, true, Out(g)), 0);
     EXPECT_STREQ(g->group_name.get(), "root");

@@ -19,8 +19,9 @@ namespace {
 // Runs the function as part of a login.
 void in_a_login(void (*body)(pam_handle_t *handle)) {
     const ScratchFolder folder;
+    folder.link("module.so", test_module("login-module.so")); // whose own path may have blanks
     char line[4096];
-    snprintf(line, sizeof(line), "auth required %s %p\n", test_module("login-module.so").c_str(),
+    snprintf(line, sizeof(line), "auth required %s %p\n", folder.path("module.so").c_str(),
              reinterpret_cast<void *>(body));
     folder.file("tests", line);
     folder.file("other", line); // would be missed

@@ -44,6 +44,10 @@ protected:
     OwnedFd client;
 
     VarlinkService() { start({}); }
+    void SetUp() override {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "only root can call as another user";
+    }
     ~VarlinkService() override { varlink_server_close_connections(server.get()); }
 
     void start(VarlinkServerFlags flags) {

@@ -76,7 +76,7 @@ TEST_F(PolicyTools, CommandLines) {
         {"cilparse a.cil", 0, HasSubstr("(tunableif (writable))\n"), ""},
         {"cilparse -P a.cil", 0, HasSubstr("(booleanif (writable)\n    (true\n"), ""},
         {"cilparse -A parse -o x -o y a.cil && test ! -e x && cat y", 0, HasSubstr("tunableif"), ""},
-        {"LD_PRELOAD=" POST_PHASE " cilparse --ast-phase=post a.cil", 0,
+        {"ln -s '" POST_PHASE "' post.so && LD_PRELOAD=./post.so cilparse --ast-phase=post a.cil", 0,
          "tree after post-processing of a policy\n", ""},
         {"cilparse -A late a.cil", 1, StartsWith("Usage: cilparse [OPTION]... FILE...\n\nOptions:\n  -o, "),
          "Invalid AST phase: late\n"},
