@@ -290,7 +290,7 @@ TEST_P(ChildSources, TheLoopGoesOnAfterTheExit) {
         while (calls == 0)
             run(loop.get(), 1, USEC_INFINITY);
         const usec_t begin = now(CLOCK_MONOTONIC);
-        run(loop.get(), 2, 30 * USEC_PER_MSEC);
+        run(loop.get(), 3, 30 * USEC_PER_MSEC); // one may end at once, with the signal of that end
         EXPECT_EQ(calls, 1);
         EXPECT_GE(now(CLOCK_MONOTONIC) - begin, 50 * USEC_PER_MSEC); // it slept
 
