@@ -106,10 +106,9 @@ static void mount_new_shared(const char *place) {
     confine();
     const std::string credential = std::string("corvane.set_credential=system.machine_id:") + MACHINE_ID;
     const std::string target = "--log-target=" + log_target;
-    const char *const arguments[] = {"corvane",          target.c_str(), "--log-level=debug",
-                                     "--show-status=no", "--",
-                                     "splash", // a word for the kernel
-                                     credential.c_str(), nullptr};
+    // "splash" is a word for the kernel.
+    const char *const arguments[] = {"corvane", target.c_str(), "--log-level=debug", "--show-status=no",
+                                     "--",      "splash",       credential.c_str(),  nullptr};
     const char *const environment[] = {"container=test", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", nullptr};
     must("the manager", execve("/usr/lib/corvane/corvane", const_cast<char **>(arguments),
                                const_cast<char **>(environment)));
