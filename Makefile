@@ -10,9 +10,10 @@ run: build
 
 # With sudo nothing has to be skipped. The folder of the build stays with whoever built it.
 test: build
-	@if [ "$$(id -u)" -ne 0 ] && sudo true; then \
+	@if [ "$$(id -u)" -eq 0 ]; then ctest --preset $(PRESET); \
+	elif command -v sudo > /dev/null && sudo true; then \
 	    sudo sh -c 'trap "chown -R --reference=Makefile build" EXIT; trap : INT; ctest --preset $(PRESET)'; \
-	else ctest --preset $(PRESET); fi
+	else echo "== Without sudo, tests that take root are skipped"; ctest --preset $(PRESET); fi
 
 bench: build
 	bench/compare build/$(PRESET)/bench

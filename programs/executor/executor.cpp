@@ -2,6 +2,7 @@
 // the command needs, turns itself into such a process, and becomes the command.
 #include "basic/cgroup/layout.h"
 #include "basic/files/executable-search.h"
+#include "basic/io/descriptor.h"
 #include "basic/io/streams.h"
 #include "basic/log/log-context.h"
 #include "basic/log/log-settings.h"
@@ -34,6 +35,7 @@
 #include "shared/labels/labelled-files.h"
 #include "shared/machine/control-group-making.h"
 
+#include <fcntl.h>
 #include <getopt.h>
 #include <initializer_list>
 #include <poll.h>
@@ -103,6 +105,11 @@ static int read_invocation(int state_fd, StartedCommand &c) {
 // The log stays open until the command runs: the unit may have no way to it, and its standard error isn't
 // ours to write to. It must not get a number that the command's own descriptors will have.
 static void open_log_out_of_the_way(const StartedCommand &c) {
+    if (!isatty(STDERR_FILENO) && errno == EIO) { // a login prompt hung up the manager's terminal
+        const OwnedFd terminal(open("/proc/self/fd/2", O_WRONLY | O_NOCTTY | O_CLOEXEC));
+        if (terminal)
+            (void) dup2(terminal.get(), STDERR_FILENO);
+    }
     size_t n = c.params.n_socket_fds + c.params.n_storage_fds;
     for (const OpenFile *file = c.params.open_files; file; file = file->links.next)
         n++;

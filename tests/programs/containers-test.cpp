@@ -306,6 +306,7 @@ TEST(ContainerLog, GoesOnWhereSomebodyHungUpTheTerminal) {
         };
         machine.unit("talk.service", "[Service]\nExecStart=/bin/sh -c 'echo first; exec sleep 100'\n"
                                      "ExecReload=/bin/echo here\n");
+        machine.unit("lost.service", "[Service]\nExecStart=/nowhere/program\n");
         machine.boot("talk.service");
         EXPECT_TRUE(machine.logs("Startup finished"));
         machine.inside([] {
@@ -314,8 +315,12 @@ TEST(ContainerLog, GoesOnWhereSomebodyHungUpTheTerminal) {
         });
         machine.send(SIGHUP);
         EXPECT_TRUE(machine.logs("Reloading."));
-        machine.inside([] { call_manager("ReloadUnit", "ss", "talk.service", "replace"); });
+        machine.inside([] {
+            call_manager("ReloadUnit", "ss", "talk.service", "replace");
+            call_manager("StartUnit", "ss", "lost.service", "replace");
+        });
         EXPECT_TRUE(machine.logs("echo: here"));
+        EXPECT_TRUE(machine.logs("lost.service: Unable to locate executable '/nowhere/program'"));
     });
 }
 

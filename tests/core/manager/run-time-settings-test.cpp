@@ -81,11 +81,11 @@ TEST_F(RunTimeSettings, DefaultsAreCopiedWhole) {
 // ---- Who uses an id ----
 
 struct IdReferences : RunTimeSettings {
-    static constexpr uid_t user = 1234569;
+    const uid_t user = 1234569 + static_cast<uid_t>(getpid()); // whose things all go
     ~IdReferences() override { hashmap_free(m->uid_refs); }
 
     // Memory of the user that lies around.
-    static int leave_memory() {
+    int leave_memory() const {
         const int id = shmget(IPC_PRIVATE, 4096, IPC_CREAT | 0600);
         shmid_ds status;
         EXPECT_EQ(shmctl(id, IPC_STAT, &status), 0);
