@@ -105,8 +105,10 @@ static int read_invocation(int state_fd, StartedCommand &c) {
 // The log stays open until the command runs: the unit may have no way to it, and its standard error isn't
 // ours to write to. It must not get a number that the command's own descriptors will have.
 static void open_log_out_of_the_way(const StartedCommand &c) {
-    if (!isatty(STDERR_FILENO) && errno == EIO) { // a login prompt hung up the manager's terminal
-        const OwnedFd terminal(open("/proc/self/fd/2", O_WRONLY | O_NOCTTY | O_CLOEXEC));
+    // A login prompt may have hung up the machine's console. A user's terminal may be somebody else's by now.
+    // A serial line may have lost its carrier, for which nobody waits.
+    if (c.params.runtime_scope == RUNTIME_SCOPE_SYSTEM && !isatty(STDERR_FILENO) && errno == EIO) {
+        const OwnedFd terminal(open("/proc/self/fd/2", O_WRONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
         if (terminal)
             (void) dup2(terminal.get(), STDERR_FILENO);
     }
