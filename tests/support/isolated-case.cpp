@@ -82,7 +82,7 @@ int enter_and_run(const Isolation &isolation, const std::string &scratch, const 
     const int namespaces = isolation.namespaces;
     if (namespaces && geteuid() != 0)
         return NOT_ALLOWED; // with a user namespace he would be root in name only
-    if (unshare(namespaces) < 0)
+    if (namespaces && unshare(namespaces) < 0) // many containers forbid even the call that asks for nothing
         return errno == EPERM || errno == EINVAL || errno == ENOSPC ? NOT_ALLOWED : FAILED;
     if (namespaces & CLONE_NEWUSER) {
         write_file("/proc/self/setgroups", "deny");

@@ -1,4 +1,5 @@
 // What units wait for by their nature, without a line in their files.
+#include "basic/units/unit-names.h"
 #include "tests/core/support/test-manager.h"
 
 #include <gmock/gmock.h>
@@ -27,6 +28,8 @@ TEST_F(TypeDependencies, ComeWithTheSettings) {
     add_file("srv.mount", "[Mount]\nWhat=/dev/srv\nWhere=/srv\n");
     for (const auto &c : cases) {
         const Unit *u = load(c.name, c.file);
+        if (unit_name_to_type(c.other) == UNIT_DEVICE && !unit_type_supported(UNIT_DEVICE))
+            continue; // as in many containers
         std::vector<std::string> names;
         for (const Unit *other : keys<Unit>(hashmap_get<Hashmap>(u->dependencies, number_pointer(c.kind))))
             names.push_back(other->id);

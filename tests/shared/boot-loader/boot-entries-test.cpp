@@ -102,22 +102,23 @@ TEST_F(BootEntries, AreReadSortedAndShown) {
     ASSERT_EQ(config.n_entries, 5u);
     EXPECT_TRUE(config.entries[1].reported_by_loader);
     EXPECT_EQ(boot_config_select_special_entries(&config, true), 0);
-    EXPECT_EQ(config.default_entry, ids()[3] == "plain.conf" ? 3 : 0);
+    const bool names_the_default = ids()[3] == "plain.conf"; // the folder's order decides between two names
+    EXPECT_EQ(config.default_entry, names_the_default ? 3 : 0);
     EXPECT_EQ(config.selected_entry, -1);
 
     const std::string text = shown(JSON_FORMAT_OFF), root = folder;
-    EXPECT_THAT(text, HasSubstr("        title: Linux (6.2) (not reported/new)\n           id: new.CONF\n"
-                                "       source: " +
-                                root +
-                                "//loader/entries/new.CONF\n     sort-key: os\n"
-                                "      version: 6.2\n        linux: " +
-                                root +
-                                "//new\n"
-                                "       initrd: " +
-                                root +
-                                "//a (No such file or directory)\n"
-                                "               " +
-                                root + "//b (No such file or directory)\n      options: a b c\n"));
+    EXPECT_THAT(text,
+                HasSubstr("        title: Linux (6.2) " + std::string(names_the_default ? "" : "(default) ") +
+                          "(not reported/new)\n           id: new.CONF\n       source: " + root +
+                          "//loader/entries/new.CONF\n     sort-key: os\n"
+                          "      version: 6.2\n        linux: " +
+                          root +
+                          "//new\n"
+                          "       initrd: " +
+                          root +
+                          "//a (No such file or directory)\n"
+                          "               " +
+                          root + "//b (No such file or directory)\n      options: a b c\n"));
     EXPECT_THAT(text, HasSubstr("        tries: 3 left; 1 done\n"));
     EXPECT_THAT(text, HasSubstr("         type: Automatic\n        title: Windows Boot Manager\n"));
     EXPECT_THAT(shown({}), HasSubstr(R"("type":"type2","id":"uki.efi")"));

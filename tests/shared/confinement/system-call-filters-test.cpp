@@ -155,6 +155,8 @@ TEST(SystemCallFilters, Architectures) {
 }
 
 TEST(PowerRestrictions, Namespaces) {
+    if (error_of(SYS_setns, -1, CLONE_NEWNET) == EPERM)
+        GTEST_SKIP() << "the container has such a filter already";
     run_filtered([] {
         ASSERT_EQ(seccomp_restrict_namespaces(CLONE_NEWNET), 0);
         EXPECT_EQ(error_of(SYS_unshare, CLONE_NEWUTS), EPERM);

@@ -92,6 +92,8 @@ constexpr char NOTE[] =
 TEST_F(ProgramFiles, NameTheirPackagesAndBuilds) {
     ASSERT_TRUE(build("program", "-Wl,--build-id=0x00112233445566778899aabbccddeeff00112233", NOTE));
     const Inspected program = inspect(path("program"), "mine-program");
+    if (program.result == -EPERM)
+        GTEST_SKIP() << "no right to make the namespaces in which programs are read";
     EXPECT_EQ(program.result, 0);
     EXPECT_EQ(program.text,
               "Module mine-program from deb mine-1.amd64\nELF object binary architecture: AMD x86-64\n");
@@ -119,6 +121,8 @@ TEST_F(ProgramFiles, ShowWhereACrashedProgramWas) {
     if (core.empty() || hanging.empty())
         GTEST_SKIP() << "no core dump was written";
     const Inspected dump = inspect(core, path("program").c_str());
+    if (dump.result == -EPERM)
+        GTEST_SKIP() << "no right to make the namespaces in which programs are read";
     EXPECT_EQ(dump.result, 0);
     EXPECT_THAT(dump.text, AllOf(HasSubstr("from deb mine-1.amd64\n"), HasSubstr("Stack trace of thread "),
                                  HasSubstr(" deep ("), HasSubstr(" main (")));

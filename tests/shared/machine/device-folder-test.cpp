@@ -1,10 +1,8 @@
 #include "shared/machine/device-folder.h"
 
-#include "basic/process/capabilities.h"
 #include "tests/support/scratch-folder.h"
 
 #include <gtest/gtest.h>
-#include <linux/capability.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -25,7 +23,8 @@ TEST(DeviceFolder, LinksAndInaccessibleNodes) {
         {"inaccessible/chr", S_IFCHR}, {"inaccessible/blk", S_IFBLK},
     };
     for (const auto &[name, mode] : nodes) {
-        if (S_ISBLK(mode) && have_effective_cap(CAP_MKNOD) <= 0)
+        // Containers may lack the right, and layered file systems keep the character device 0 for themselves.
+        if ((S_ISBLK(mode) || S_ISCHR(mode)) && mknod((scratch.path(name) + "-too").c_str(), mode, 0) < 0)
             continue;
         struct stat status = {};
         ASSERT_EQ(lstat(scratch.path(name).c_str(), &status), 0) << name;

@@ -45,6 +45,8 @@ TEST(MappedMounts, NeedUsersThatExist) {
         GTEST_SKIP() << "only root may map other users";
     EXPECT_EQ(make_userns(0, 0, UID_INVALID, REMOUNT_IDMAP_SHIFT), -EINVAL);
     EXPECT_EQ(make_userns(UINT32_MAX - 10, 11, UID_INVALID, REMOUNT_IDMAP_SHIFT), -EINVAL);
+    if (make_userns(100'000, 10, 1000, REMOUNT_IDMAP_OWNER) == -EPERM)
+        GTEST_SKIP() << "no right to make a user namespace";
     for (const auto kind : {REMOUNT_IDMAP_SHIFT_HOST_ROOT, REMOUNT_IDMAP_OWNER})
         EXPECT_TRUE(OwnedFd(make_userns(100'000, 10, 1000, kind))) << kind;
     char *nothing[] = {nullptr};
