@@ -519,7 +519,8 @@ int getenv_path_list(const char *name, strv *ret) {
         return -ENXIO;
 
     OwnedStrings paths;
-    const int r = strv_split(Out(paths), value, ":", EXTRACT_DONT_COALESCE_SEPARATORS);
+    const int r =
+        strv_split(Out(paths), value, ":", EXTRACT_DONT_COALESCE_SEPARATORS | EXTRACT_RETAIN_ESCAPE);
     if (r < 0)
         return log_debug_errno(r, "Failed to parse $%s: %m", name);
     for (const char *path : each_string(paths)) {

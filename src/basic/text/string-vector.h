@@ -1,6 +1,7 @@
 #pragma once
 // Vectors of texts, ended by NULL, which own their texts; and packed lists of texts that each end with NUL.
 // NULL is an empty vector everywhere.
+#include "basic/text/word-split.h"
 #include "fundamental/api.h"
 #include "fundamental/memory-blocks.h"
 #include "fundamental/ownership.h"
@@ -11,8 +12,6 @@
 #include <stddef.h>
 #include <stdint.h>
 #include <stdio.h>
-
-enum ExtractFlags : unsigned;
 
 using strv = char **;
 using strv_view = const char *const *; // only read: takes tables of literals, too
@@ -122,8 +121,10 @@ inline int strv_extend(strv *vector, const char *text) {
 [[nodiscard]] inline OwnedString strv_join(strv_view vector, const char *separator) {
     return OwnedString(strv_join_full(vector, separator, nullptr, false));
 }
+// Splits a text as it is written. Flags without EXTRACT_RETAIN_ESCAPE undo escapes, also those in the names
+// of units.
 inline int strv_split(strv *ret, const char *text, const char *separators = nullptr,
-                      ExtractFlags flags = static_cast<ExtractFlags>(0)) {
+                      ExtractFlags flags = EXTRACT_RETAIN_ESCAPE) {
     return strv_split_full(ret, text, separators, flags);
 }
 

@@ -20,6 +20,7 @@ CV_FLAGS(ExtractFlags);
 CV_API_BEGIN
 // Takes the next word off *cursor. 1: a word in *ret, 0: no word is left, -EINVAL: bad quoting or escapes.
 // The cursor is NULL once the end has been consumed. Separators NULL: whitespace.
+// Without flags backslashes are dropped: words that may be names of units need EXTRACT_RETAIN_ESCAPE.
 int extract_first_word(const char **cursor, char **ret, const char *separators = nullptr,
                        ExtractFlags flags = {});
 

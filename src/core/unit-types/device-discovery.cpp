@@ -35,6 +35,9 @@ static int device_by_path(Manager *m, const char *path, Unit **ret) {
     return 0;
 }
 
+// Names of units and links to devices keep their escapes. Rules may also double the backslash.
+constexpr ExtractFlags NAMES = EXTRACT_UNQUOTE | EXTRACT_UNESCAPE_SEPARATORS | EXTRACT_UNESCAPE_RELAX;
+
 // ---- What a device asks for ----
 
 // A template gets the device as its instance.
@@ -57,7 +60,7 @@ static int wanted_name(const Device *d, const char *word, OwnedString &ret) {
 static int add_wants(Device *d, const char *property, const char *value, OwnedStrings &ret) {
     Unit *u = &d->meta;
     for (OwnedString word;;) {
-        int r = extract_first_word(&value, Out(word), nullptr, EXTRACT_UNQUOTE);
+        int r = extract_first_word(&value, Out(word), nullptr, NAMES);
         if (r == 0)
             return 0;
         if (r == -ENOMEM)
@@ -233,7 +236,7 @@ static OwnedStrings read_aliases(cv_device *device) {
             log_device_warning_errno(device, r, "Failed to get CORVANE_ALIAS property, ignoring: %m");
         return {};
     }
-    r = strv_split_full(Out(aliases), value, nullptr, EXTRACT_UNQUOTE);
+    r = strv_split(Out(aliases), value, nullptr, NAMES);
     if (r < 0)
         log_device_warning_errno(device, r, "Failed to parse CORVANE_ALIAS property, ignoring: %m");
     return aliases;

@@ -61,7 +61,8 @@ int cv_listen_fds_with_names(int unset_environment, char ***ret_names) {
 
     OwnedStrings names;
     const char *list = getenv("LISTEN_FDNAMES");
-    const int n_names = list ? TRY(strv_split(Out(names), list, ":", EXTRACT_DONT_COALESCE_SEPARATORS)) : 0;
+    constexpr ExtractFlags as_written = EXTRACT_DONT_COALESCE_SEPARATORS | EXTRACT_RETAIN_ESCAPE;
+    const int n_names = list ? TRY(strv_split(Out(names), list, ":", as_written)) : 0;
     const int count = TRY(count_passed_fds());
     if (count == 0)
         return 0;

@@ -104,7 +104,7 @@ int condition_test_psi(const char *resource, const char *parameter) {
     }
     OwnedString first, second, path;
     const char *rest = parameter;
-    int r = extract_many_words(&rest, ":", 0, Out(first), Out(second), nullptr);
+    int r = extract_many_words(&rest, ":", EXTRACT_RETAIN_ESCAPE, Out(first), Out(second), nullptr);
     if (r == -ENOMEM)
         return r;
     if (r > 1)

@@ -294,8 +294,8 @@ TEST(ProcessEnvironment, PathLists) {
     const struct {
         const char *value;
         int result;
-    } cases[] = {{"/a:/b", 1},   {"/a", 1},           {"/a:b", -EINVAL}, {"/a/../b", -EINVAL},
-                 {"/", -EINVAL}, {"/a::/b", -EINVAL}, {"", -EINVAL},     {nullptr, -ENXIO}};
+    } cases[] = {{"/a:/b\\x20", 1}, {"/a", 1},           {"/a:b", -EINVAL}, {"/a/../b", -EINVAL},
+                 {"/", -EINVAL},    {"/a::/b", -EINVAL}, {"", -EINVAL},     {nullptr, -ENXIO}};
     for (const auto &c : cases) {
         ASSERT_EQ(set_unset_env("SOME_PATHS", c.value, true), 0);
         OwnedStrings paths;

@@ -35,6 +35,8 @@ TEST(StringVector, Splitting) {
         EXPECT_EQ(strings_of(words), c.words);
     }
     OwnedStrings words;
+    EXPECT_EQ(strv_split(Out(words), "dev\\x2dsda 'b\\"), 2);
+    EXPECT_EQ(strings_of(words), Strings({"dev\\x2dsda", "'b\\"}));
     EXPECT_EQ(strv_split(Out(words), "'a", nullptr, EXTRACT_UNQUOTE), -EINVAL);
     EXPECT_EQ(strv_split_newlines_full(Out(words), "a\nb\n", {}), 2);
     EXPECT_EQ(strings_of(words), Strings({"a", "b"}));

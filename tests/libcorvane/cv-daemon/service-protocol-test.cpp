@@ -134,6 +134,7 @@ TEST(SocketActivation, CountsAndNames) {
              {"self", "2", nullptr, 2, "unknown,unknown"},
              {"self", "3", "a::b", 3, "a,,b"},
              {"self", "2", "a::b", -EINVAL, ""},
+             {"self", "2", "dev\\x2dlog:b\\", 2, "dev\\x2dlog,b\\"},
              {"x", "2", nullptr, -EINVAL, ""},
          })
         run_in_child([&] {

@@ -173,9 +173,9 @@ TEST(FileSystemMaking, RefusesWhatCantBe) {
     EXPECT_EQ(mkfs_exists("a/b"), -EINVAL);
 
     OwnedStrings options;
-    setenv("CORVANE_TOOL_MKFS_OPTIONS_EXT4", "-O 'a  b'", 1);
+    setenv("CORVANE_TOOL_MKFS_OPTIONS_EXT4", "-O 'a  b\\c'", 1);
     ASSERT_EQ(mkfs_options_from_env("tool", "ext4", Out(options)), 0);
-    EXPECT_STREQ(strv_join(options.get(), "|").get(), "-O|'a|b'");
+    EXPECT_STREQ(strv_join(options.get(), "|").get(), "-O|'a|b\\c'");
     unsetenv("CORVANE_TOOL_MKFS_OPTIONS_EXT4");
     ASSERT_EQ(mkfs_options_from_env("tool", "ext4", Out(options)), 0);
     EXPECT_FALSE(options);

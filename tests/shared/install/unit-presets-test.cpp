@@ -18,7 +18,7 @@ TEST(Presets, RulesAndTheirOrder) {
     EXPECT_EQ(action(tree, "any.service"), "enabled");
     tree.file("preset/10-a.preset",
               "# comment\n; too\n\n  ignore odd.service \nenable early.service\ndisable late-*\n"
-              "enable tty@.service a b\ndisable two.service names.service\ndisable tty@*\n");
+              "enable tty@.service a b c\\x2dd\ndisable two.service names.service\ndisable tty@*\n");
     tree.file("etc-preset/20-b.preset", "enable late-one.service\nenable back\\slash.service\ndisable *\n");
     tree.file("preset/30-hidden.preset", "enable x.service\n");
     tree.file("etc-preset/30-hidden.preset", "");
@@ -38,7 +38,7 @@ TEST(Presets, RulesAndTheirOrder) {
     EXPECT_EQ(action(tree, "x.service", &presets), "disabled"); // read once
     char **instances = nullptr;
     EXPECT_EQ(query_presets("tty@.service", &presets, &instances), PRESET_ENABLE);
-    EXPECT_STREQ(strv_join(instances, " ").get(), "tty@a.service tty@b.service");
+    EXPECT_STREQ(strv_join(instances, " ").get(), "tty@a.service tty@b.service tty@c\\x2dd.service");
     strv_free(instances);
     EXPECT_EQ(query_presets("tty@b.service", &presets, &instances), PRESET_ENABLE);
     EXPECT_EQ(instances, nullptr);
