@@ -88,6 +88,8 @@ struct HardlinkStore : HardlinkContext {
     void remove() {
         if (dir_fd < 0)
             return;
+        if (lseek(dir_fd, 0, SEEK_SET) < 0) // btrfs lists only what is older than this or the opening
+            log_debug_errno(errno, "Failed to lseek on file descriptor, ignoring: %m");
         const int r = rm_rf_children(dir_fd, REMOVE_ON_DISK, nullptr);
         dir_fd = -EBADF;
         if (r < 0)

@@ -186,6 +186,7 @@ TEST(BtrfsSubvolumes, AreMadeFromOrdinaryDirectoriesOnRequest) {
         mkdir((top + "/plain").c_str(), 0700);
         ASSERT_EQ(chown((top + "/plain").c_str(), 1234, 1235), 0);
         std::ofstream(top + "/plain/file") << "text";
+        ASSERT_EQ(link((top + "/plain/file").c_str(), (top + "/plain/same").c_str()), 0);
         EXPECT_EQ(snapshot(top + "/plain", top + "/copy", {}), -EISDIR);
         const OwnedFd locked(
             snapshot(top + "/plain", top + "/copy",
@@ -209,6 +210,8 @@ TEST(BtrfsSubvolumes, AreMadeFromOrdinaryDirectoriesOnRequest) {
             ASSERT_EQ(stat(copy.c_str(), &status), 0);
             EXPECT_EQ(status.st_mode & 07777, 0700u) << copy;
             EXPECT_EQ(status.st_uid, 1234u) << copy;
+            ASSERT_EQ(stat((copy + "/file").c_str(), &status), 0);
+            EXPECT_EQ(status.st_nlink, 2u) << copy << " still has the store of links";
         }
         std::filesystem::remove_all(elsewhere);
     });
