@@ -60,7 +60,7 @@ static int check_service(Unit *u, const char *destination, cv_bus_error *error) 
     if (!exec_needs_mount_namespace(c, nullptr, unit_get_exec_runtime(u)))
         return refuse(error, "Unit not running in private mount namespace, cannot activate bind mount");
     const UnitActiveState state = unit_active_state(u);
-    if (!pidref_is_set(unit_main_pid(u, nullptr)) || !IN_SET(state, UNIT_ACTIVE, UNIT_RELOADING))
+    if (!pidref_is_set(unit_main_pid(u)) || !IN_SET(state, UNIT_ACTIVE, UNIT_RELOADING))
         return refuse(error, "Unit is not running");
     return 0;
 }
@@ -79,7 +79,7 @@ static int bus_service_method_mount(cv_bus_message *message, Unit *u, cv_bus_err
 
     static constexpr char incoming[] = "/run/corvane/incoming/";
     const OwnedString propagated = TRY_NEW(strjoin("/run/corvane/propagate/", u->id));
-    const PidRef *process = unit_main_pid(u, nullptr);
+    const PidRef *process = unit_main_pid(u);
     const ImagePolicy *policy = unit_get_exec_context(u)->mount_image_policy;
     const int r =
         is_image ? mount_image_in_namespace(process, propagated.get(), incoming, request.source,

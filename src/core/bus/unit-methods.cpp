@@ -336,7 +336,7 @@ int bus_unit_method_get_processes(cv_bus_message *message, void *unit, cv_bus_er
     ProcessList list;
     TRY(cv_bus_message_new_method_return(message, Out(list.reply)));
     TRY(cv_bus_message_open_container(list.reply.get(), 'a', "(sus)"));
-    TRY(append_single(list, unit_main_pid(u, nullptr)));
+    TRY(append_single(list, unit_main_pid(u)));
     TRY(append_single(list, unit_control_pid(u)));
     TRY(strv_extend_with_size(InOut(list.groups), &list.n_groups, u->cgroup_path));
     return bus_work_in_parts<list_next_processes>(message, static_cast<ProcessList &&>(list), error);

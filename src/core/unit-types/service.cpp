@@ -267,13 +267,6 @@ static bool service_needs_console(Unit *u) {
             (s->state >= SERVICE_RELOAD && s->state <= SERVICE_FINAL_SIGKILL));
 }
 
-static const PidRef *service_main_pid(Unit *u, bool *ret_is_alien) {
-    const Service *s = as<Service>(u);
-    if (ret_is_alien)
-        *ret_is_alien = s->main_pid_alien;
-    return &s->main_pid;
-}
-
 constinit const UnitVTable service_vtable = {
     .object_size = sizeof(Service),
     .exec_context_offset = offsetof(Service, exec_context),
@@ -315,7 +308,7 @@ constinit const UnitVTable service_vtable = {
     .fails_soon = service_fails_soon,
     .get_timeout = [](Unit *u, usec_t *ret) { return time_of_timer(as<Service>(u), ret); },
     .get_timeout_start_usec = [](Unit *u) { return as<Service>(u)->timeout_start_usec; },
-    .main_pid = service_main_pid,
+    .main_pid = [](Unit *u) -> const PidRef * { return &as<Service>(u)->main_pid; },
     .control_pid = [](Unit *u) -> const PidRef * { return &as<Service>(u)->control_pid; },
     .needs_console = service_needs_console,
     .exit_status = service_exit_status,

@@ -129,7 +129,7 @@ static bool is_process(const PidRef *a, const PidRef *b) { return pidref_is_set(
 
 static int on_rewatch_pids_event(cv_event_source *, void *unit) {
     auto *u = static_cast<Unit *>(unit);
-    const PidRef *main_pid = unit_main_pid(u, nullptr), *control_pid = unit_control_pid(u);
+    const PidRef *main_pid = unit_main_pid(u), *control_pid = unit_control_pid(u);
     for (const PidRef *process : keys<PidRef>(u->pids)) // the entry at hand may go
         if (!is_process(process, main_pid) && !is_process(process, control_pid) &&
             pidref_is_unwaited(process) <= 0)
@@ -170,8 +170,8 @@ void unit_dequeue_rewatch_pids(Unit *u) {
 
 // ---- Whose processes they are ----
 
-const PidRef *unit_main_pid(Unit *u, bool *ret_is_alien) {
-    return UNIT_VTABLE(u)->main_pid ? UNIT_VTABLE(u)->main_pid(u, ret_is_alien) : nullptr;
+const PidRef *unit_main_pid(Unit *u) {
+    return UNIT_VTABLE(u)->main_pid ? UNIT_VTABLE(u)->main_pid(u) : nullptr;
 }
 
 const PidRef *unit_control_pid(Unit *u) {
@@ -296,7 +296,7 @@ int unit_kill(Unit *u, KillWho who, int signal, int code, int value, cv_bus_erro
     check(IN_SET(code, SI_USER, SI_QUEUE));
     const bool is_main = IN_SET(who, KILL_MAIN, KILL_MAIN_FAIL),
                is_control = IN_SET(who, KILL_CONTROL, KILL_CONTROL_FAIL), is_all = !is_main && !is_control;
-    const PidRef *main_pid = unit_main_pid(u, nullptr), *control_pid = unit_control_pid(u);
+    const PidRef *main_pid = unit_main_pid(u), *control_pid = unit_control_pid(u);
 
     if (!main_pid && !control_pid && !UNIT_HAS_CGROUP_CONTEXT(u))
         return cv_bus_error_setf(error, "org.freedesktop.DBus.Error.NotSupported",

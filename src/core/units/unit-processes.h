@@ -35,7 +35,7 @@ int unit_warn_leftover_processes(Unit *u, leftover_process_handler handler);
 int unit_log_leftover_process_start(const PidRef *pid, int signal, void *unit);
 int unit_log_leftover_process_stop(const PidRef *pid, int signal, void *unit);
 
-const PidRef *unit_main_pid(Unit *u, bool *ret_is_alien);
+const PidRef *unit_main_pid(Unit *u);
 const PidRef *unit_control_pid(Unit *u);
 int unit_exit_status(Unit *u);
 int unit_failure_action_exit_status(Unit *u);

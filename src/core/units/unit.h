@@ -272,7 +272,7 @@ struct UnitVTable {
     void (*timezone_change)(Unit *u);
     int (*get_timeout)(Unit *u, usec_t *ret_timeout);
     usec_t (*get_timeout_start_usec)(Unit *u);
-    const PidRef *(*main_pid)(Unit *u, bool *ret_is_alien);
+    const PidRef *(*main_pid)(Unit *u);
     const PidRef *(*control_pid)(Unit *u);
     bool (*needs_console)(Unit *u);
     int (*exit_status)(Unit *u);
