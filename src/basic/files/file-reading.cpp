@@ -12,7 +12,7 @@
 #include <string.h>
 #include <unistd.h>
 
-constexpr size_t FIRST_BUFFER = 2048, LARGEST_BUFFER = 64 * 1024 * 1024 - 1;
+constexpr size_t FIRST_BUFFER = 2048, LARGEST_BUFFER = 64 * 1024 * 1024;
 
 static size_t smaller(size_t a, size_t b) { return a < b ? a : b; }
 

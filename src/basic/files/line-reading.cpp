@@ -105,8 +105,11 @@ int read_line_full(FILE *f, size_t limit, ReadLineFlags flags, char **ret) {
             continue;
         }
         seen |= end;
-        if (f->_IO_read_ptr < f->_IO_read_end && !(flags & READ_LINE_TTY))
-            continue; // the next character is here already: no need to ask what kind of file this is
+        if (f->_IO_read_ptr < f->_IO_read_end) {
+            const LineEnd next = line_end(*f->_IO_read_ptr, flags);
+            if (!next || (seen & next))
+                continue; // it begins another line anyway: no need to ask what kind of file this is
+        }
         if (tty < 0)
             tty = is_terminal(f, flags);
         if (tty)

@@ -519,8 +519,8 @@ int chaseat(int dir_fd, const char *path, ChaseFlags flags, char **ret_path, int
     if (!(needed(flags) & needs_walk) && (at_host_root || !path_is_absolute(path))) {
         OwnedFd fd(
             openat(dir_fd, path, O_PATH | O_CLOEXEC | (flags & CHASE_NOFOLLOW_FINAL ? O_NOFOLLOW : 0)));
-        // The walk takes a slash behind the name of a file, the kernel doesn't.
-        if (!fd && !(errno == ENOTDIR && ret_path))
+        // The walk takes a slash behind the name of a file, and paths of any length. The kernel doesn't.
+        if (!fd && !(ret_path && IN_SET(errno, ENOTDIR, ENAMETOOLONG)))
             return -errno;
         if (!ret_path && ret_fd) {
             *ret_fd = fd.release();

@@ -51,6 +51,9 @@ usec_t timespec_load(const struct timespec *ts) {
 
 nsec_t timespec_load_nsec(const struct timespec *ts) {
     check(ts);
+    // The last second isn't whole any more, and counts as out of range altogether.
+    if (ts->tv_nsec >= 0 && ts->tv_sec >= static_cast<time_t>((NSEC_INFINITY - ts->tv_nsec) / NSEC_PER_SEC))
+        return NSEC_INFINITY;
     return join(ts->tv_sec, ts->tv_nsec, NSEC_PER_SEC);
 }
 
