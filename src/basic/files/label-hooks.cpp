@@ -5,7 +5,7 @@
 static const LabelOps *registered;
 
 int label_ops_set(const LabelOps *ops) {
-    if (registered && registered != ops)
+    if (registered)
         return -EBUSY;
     registered = ops;
     return 0;

@@ -205,9 +205,11 @@ int mac_smack_setup(bool *loaded_policy) {
     log_info("Successfully loaded Smack policies.");
 
     r = write_lines("/etc/smack/cipso.d/", "/sys/fs/smackfs/cipso2", O_RDWR);
-    if (r == NOT_IN_KERNEL)
+    if (r == NOT_IN_KERNEL) {
         log_debug("Smack/CIPSO is not enabled in the kernel.");
-    else if (r == NO_RULES)
+        return 0;
+    }
+    if (r == NO_RULES)
         log_debug("Smack/CIPSO access rules directory '/etc/smack/cipso.d/' not found");
     else if (r != 0)
         log_warning_errno(r, "Failed to load Smack/CIPSO access rules, ignoring: %m");
@@ -215,9 +217,11 @@ int mac_smack_setup(bool *loaded_policy) {
         log_info("Successfully loaded Smack/CIPSO policies.");
 
     r = write_lines("/etc/smack/netlabel.d/", "/sys/fs/smackfs/netlabel", O_WRONLY);
-    if (r == NOT_IN_KERNEL)
+    if (r == NOT_IN_KERNEL) {
         log_debug("Smack/CIPSO is not enabled in the kernel.");
-    else if (r == NO_RULES)
+        return 0;
+    }
+    if (r == NO_RULES)
         log_debug("Smack network host rules directory '/etc/smack/netlabel.d/' not found");
     else if (r != 0)
         log_warning_errno(r, "Failed to load Smack network host rules: %m, ignoring.");

@@ -101,13 +101,20 @@ static int clear_after_creation(int, const char *) {
     return 0;
 }
 
-static constexpr LabelOps hooks{mac_selinux_create_file_prepare_at, clear_after_creation};
+static int register_hooks() {
+    static constexpr LabelOps hooks{mac_selinux_create_file_prepare_at, clear_after_creation};
+    static bool done; // they stay when labelling ends
+    if (!done)
+        TRY(label_ops_set(&hooks));
+    done = true;
+    return 0;
+}
 
 // 1: ready, or nobody asked for labels; 0: skipped, since the policy isn't enforced.
 static int initialize(bool force) {
     if (state == READY || (state == UNUSED && !force))
         return 1;
-    TRY(label_ops_set(&hooks));
+    TRY(register_hooks());
     if (TRY(open_status()) == 0)
         return 0;
     const int r = open_database();
@@ -128,7 +135,7 @@ int mac_selinux_init_lazy() {
     if (state != UNUSED)
         return 0;
     if (mac_selinux_use())
-        TRY(label_ops_set(&hooks)); // the first file that is made opens the database
+        TRY(register_hooks()); // the first file that is made opens the database
     state = LAZY;
     return 0;
 }

@@ -32,7 +32,12 @@ int mac_smack_init() {
         nullptr, [](int dir_fd, const char *path) {
             return path ? mac_smack_fix_full(dir_fd, path, nullptr, LabelFixFlags()) : 0;
         }};
-    return mac_smack_use() ? label_ops_set(&hooks) : 0;
+    static bool done;
+    if (!done && mac_smack_use()) {
+        TRY(label_ops_set(&hooks));
+        done = true;
+    }
+    return 0;
 }
 
 int mac_smack_read(const char *path, SmackAttr attr, char **label) {

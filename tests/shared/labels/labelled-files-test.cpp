@@ -33,6 +33,7 @@ TEST(LabelledFiles, HooksSurroundEachCreation) {
         const ScratchFolder folder;
         static constexpr LabelOps hooks = {note_before, note_after};
         ASSERT_GE(label_ops_set(&hooks), 0);
+        EXPECT_EQ(label_ops_set(&hooks), -EBUSY);
         EXPECT_EQ(mkdir_p_label(folder.path("a/b").c_str(), 0755), 0);
         calls.erase(0, calls.find("d a done")); // what exists above is tried as well
         EXPECT_EQ(symlink_label("b", folder.path("a/link").c_str()), 0);
