@@ -20,7 +20,6 @@
 #include "shared/confinement/system-call-names.h"
 #include "shared/images/partition-designators.h"
 
-#include <limits.h>
 #include <span>
 #include <syslog.h>
 
@@ -254,7 +253,7 @@ void dump_filters(const Lines &dump, const ExecContext *c) {
         }
         fputc('\n', f);
     }
-    if (c->restrict_namespaces != ULONG_MAX) {
+    if (~c->restrict_namespaces & NAMESPACE_FLAGS_ALL) {
         OwnedString names;
         (void) namespace_flags_to_string(c->restrict_namespaces, Out(names));
         dump("RestrictNamespaces", "%s", names ? names.get() : "n/a");

@@ -103,7 +103,8 @@ int write_temporary_filesystems(const ExecContext &c, const char *key, FILE *f) 
 
 int read_temporary_filesystem(ExecContext &c, const char *value) {
     OwnedString path, options;
-    if (TRY(next_piece(&value, Out(path), ":")) == 0)
+    TRY(next_piece(&value, Out(path), ":"));
+    if (is_empty(path.get()))
         return 0;
     TRY(next_piece(&value, Out(options), ":"));
     return temporary_filesystem_add(&c.temporary_filesystems, &c.n_temporary_filesystems, path.get(),

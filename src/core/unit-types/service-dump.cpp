@@ -73,20 +73,21 @@ static void dump_processes(const Service *s, const DumpLines &line) {
 }
 
 static void dump_times(const Service *s, const DumpLines &line) {
-    line.span("RestartSec", s->restart_usec);
+    const auto span = [&](const char *name, usec_t value) { line.span(name, value, USEC_PER_SEC); };
+    span("RestartSec", s->restart_usec);
     line.number("RestartSteps", s->restart_steps);
-    line.span("RestartMaxDelaySec", s->restart_max_delay_usec);
-    line.span("TimeoutStartSec", s->timeout_start_usec);
-    line.span("TimeoutStopSec", s->timeout_stop_usec);
+    span("RestartMaxDelaySec", s->restart_max_delay_usec);
+    span("TimeoutStartSec", s->timeout_start_usec);
+    span("TimeoutStopSec", s->timeout_stop_usec);
     line.text_or_none("TimeoutStartFailureMode",
                       service_timeout_failure_mode_to_string(s->timeout_start_failure_mode));
     line.text_or_none("TimeoutStopFailureMode",
                       service_timeout_failure_mode_to_string(s->timeout_stop_failure_mode));
     if (s->timeout_abort_set)
-        line.span("TimeoutAbortSec", s->timeout_abort_usec);
-    line.span("RuntimeMaxSec", s->runtime_max_usec);
-    line.span("RuntimeRandomizedExtraSec", s->runtime_rand_extra_usec);
-    line.span("WatchdogSec", s->watchdog_usec);
+        span("TimeoutAbortSec", s->timeout_abort_usec);
+    span("RuntimeMaxSec", s->runtime_max_usec);
+    span("RuntimeRandomizedExtraSec", s->runtime_rand_extra_usec);
+    span("WatchdogSec", s->watchdog_usec);
 }
 
 void service_dump(Unit *u, FILE *f, const char *prefix) {
