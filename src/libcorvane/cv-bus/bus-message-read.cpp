@@ -422,6 +422,8 @@ int cv_bus_message_skip(cv_bus_message *m, const char *types) {
             const int r = cv_bus_message_read_array(m, types[1], &numbers, &size);
             if (r <= 0)
                 return r;
+            if (size % bus_type_facts[types[1]].size != 0) // the last one is cut
+                return -EBUSY;
             types += 2;
             continue;
         }

@@ -49,7 +49,9 @@ const char *cv_device_get_property_first(cv_device *device, const char **ret_val
 
 const char *cv_device_get_property_next(cv_device *device, const char **ret_value) {
     check_return(device, nullptr);
-    if (device->properties_iterator_generation != device->properties_generation)
+    const bool has_new_tags_or_links = device->property_tags_outdated || device->property_devlinks_outdated;
+    if ((has_new_tags_or_links && device_properties_prepare(device) < 0) ||
+        device->properties_iterator_generation != device->properties_generation)
         return nullptr;
     void *value = nullptr;
     const void *key = nullptr;

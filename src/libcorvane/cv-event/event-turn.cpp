@@ -567,7 +567,7 @@ static int start_watchdog(cv_event *e) {
     const int r = cv_watchdog_enabled(false, &e->watchdog_period);
     if (r <= 0)
         return r;
-    TRY(cv_notify(false, "WATCHDOG=1"));
+    (void) cv_notify(false, "WATCHDOG=1"); // the next one may get through
     e->watchdog_last = now(CLOCK_MONOTONIC);
     const int fd = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
     if (fd < 0)

@@ -10,6 +10,9 @@ void log_limited(MessageLimit *limit, int level, int error, const char *format, 
     if (level > log_get_max_level())
         return;
     const unsigned dropped = ratelimit_num_dropped(&limit->limit);
+    if (number != limit->last_error)
+        limit->limit.begin = 0;
+    limit->last_error = number;
     if (log_get_max_level() < LOG_DEBUG && !ratelimit_below(&limit->limit))
         return;
 

@@ -5,6 +5,7 @@
 
 struct MessageLimit {
     RateLimit limit = {.interval = 60 * USEC_PER_SEC, .burst = 3, .num = 0, .begin = 0};
+    int last_error = 0; // another one is news
 };
 
 // An error of 0 is none.
