@@ -209,6 +209,8 @@ static int read_xbootldr(VerifyFlags flags, Partition *xbootldr) {
     PartitionFacts facts;
     TRY(facts.open(xbootldr->device, flags, false));
     const char *node = facts.node(), *scheme = facts.get("PART_ENTRY_SCHEME");
+    if (!scheme && !(flags & VERIFY_SEARCHING))
+        return log_error_errno(errno, "%s: Failed to probe PART_ENTRY_SCHEME: %m", node);
     if (!scheme)
         return something_else(flags, "%s: Failed to probe PART_ENTRY_SCHEME: %m", node);
     const bool gpt = streq(scheme, "gpt");

@@ -221,7 +221,7 @@ static int supported(const SleepConfig *config, SleepOperation operation, SleepS
 }
 
 int sleep_supported_full(SleepOperation operation, SleepSupportState *ret_support) {
-    check(sleep_operation_to_string(operation));
+    check(operation >= 0 && operation < _SLEEP_OPERATION_MAX);
     OwnedSleepConfig config;
     TRY(parse_sleep_config(Out(config)));
     SleepSupportState state = SLEEP_OFF_BY_CONFIG;
@@ -229,7 +229,8 @@ int sleep_supported_full(SleepOperation operation, SleepSupportState *ret_suppor
     if (config->allow[operation])
         r = TRY(supported(config.get(), operation, &state));
     else
-        log_debug("Sleep operation %s is disabled by configuration.", sleep_operation_to_string(operation));
+        log_debug("Sleep operation %s is disabled by configuration.",
+                  or_none(sleep_operation_to_string(operation)));
     if (ret_support)
         *ret_support = state;
     return r;

@@ -623,6 +623,10 @@ int decrypt_credential_and_warn(const char *validate_name, usec_t validate_times
     if (input_size > INT_MAX)
         return log_error_errno(synthetic_errno(E2BIG), "Credential is too big to be decrypted.");
 
+    if (is_null_key(*type))
+        TRY(check_null_key_allowed());
+    Prefix prefix = {};
+    TRY(read_prefix(*type, blob, input_size, prefix)); // what is damaged is so on every machine
     if (type->tpm2)
         TRY(require_chip_libraries());
     OwnedJson signature;
@@ -631,10 +635,6 @@ int decrypt_credential_and_warn(const char *validate_name, usec_t validate_times
         if (r < 0)
             return log_error_errno(r, "Failed to load pcr signature: %m");
     }
-    if (is_null_key(*type))
-        TRY(check_null_key_allowed());
-    Prefix prefix = {};
-    TRY(read_prefix(*type, blob, input_size, prefix));
 
     SecretBytes chip_secret, host_secret, plaintext;
     if (type->tpm2)

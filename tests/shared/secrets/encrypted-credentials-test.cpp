@@ -133,11 +133,16 @@ TEST(EncryptedCredentials, AutomaticKeyWithoutLastingSecret) {
 TEST(EncryptedCredentials, ChipWithoutLibraries) {
     if (tpm2_support() & TPM2_SUPPORT_LIBRARIES)
         GTEST_SKIP() << "the libraries are installed";
+    // The sizes of key, block, IV and tag, the IV, then registers, algorithms and sizes of two parts.
+    const std::string zeros(8, '\0'), rest("\40\0\0\0\1\0\0\0\14\0\0\0\20\0\0\0", 16),
+        sealed("\13\0\43\0\1\0\0\0", 8), registers("\1\0\0\0\0\0\0\0", 8);
     for (const cv_id128_t key : {CREDENTIAL_KEY_TPM2, CREDENTIAL_KEY_TPM2_PUBKEY}) {
         std::string blob;
         EXPECT_EQ(seal(key, nullptr, "x", blob), -EOPNOTSUPP);
-        EXPECT_EQ(open(std::string(reinterpret_cast<const char *>(key.bytes), 16) + std::string(200, '\0')),
+        const std::string id(reinterpret_cast<const char *>(key.bytes), 16);
+        EXPECT_EQ(open(id + rest + zeros + zeros + zeros + sealed + zeros + registers + std::string(99, 0)),
                   -EOPNOTSUPP);
+        EXPECT_EQ(open(id + std::string(200, '\0')), -EBADMSG) << "damaged";
     }
 }
 
