@@ -111,6 +111,8 @@ int Application::check_args(int argc, char **argv) {
     return optind;
 }
 
+int Application::get_number_of_worker_threads() { return worker_threads_; }
+
 Emsg *Application::fetch_comments() { return comments_ ? comments_->fetch() : nullptr; }
 
 void Application::queue_comment(Emsg *message) { comments_->append(message); }

@@ -25,7 +25,7 @@ public:
     const char *get_run_dir() const { return run_dir_.get(); }
     // When the run directory is only a link to it.
     const char *get_real_run_dir() const { return real_run_dir_.get(); }
-    int get_number_of_worker_threads() const { return worker_threads_; }
+    int get_number_of_worker_threads();
 
     Emsg *fetch_comments();
     void queue_comment(Emsg *message);

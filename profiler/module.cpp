@@ -40,6 +40,8 @@ void Module::set_name(char *new_name) {
     name = new_name;
 }
 
+bool Module::is_fortran() { return language == FORTRAN_77 || language == FORTRAN_90; }
+
 int64_t Module::get_size() {
     int64_t size = 0;
     for (Function *function : *functions)

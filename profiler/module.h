@@ -84,7 +84,7 @@ public:
     SourceFile *setIncludeFile(char *path);
 
     Vector<unsigned long> *getAddrs(Function *function); // new
-    bool is_fortran() const { return language == FORTRAN_77 || language == FORTRAN_90; }
+    bool is_fortran();
     void read_hwcprof_info();
     DataObject *get_dobj(unsigned int datatype_id);
     void reset_datatypes();

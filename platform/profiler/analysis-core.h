@@ -122,7 +122,7 @@ class SourceFile : public HistableFile {
 public:
     explicit SourceFile(const char *path);
     ~SourceFile() override;
-    Type get_type() override { return SOURCEFILE; }
+    [[gnu::used]] Type get_type() override { return SOURCEFILE; } // programs find it beside Module
     bool readSource();
     int line_count() const { return static_cast<int>(text_.size()); }
     const char *getLine(int number) const; // nullptr: there is no such line
