@@ -246,5 +246,6 @@ int bus_exec_context_set_transient_property(Unit *u, ExecContext *c, const char 
                                             cv_bus_message *message, unsigned flags, cv_bus_error *error) {
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
     return set_identity(set, c) ?: set_resources(set, c) ?: set_process_surroundings(set, c)
-        ?: set_process_logging(set) ?: set_sandbox_paths(set) ?: set_sandbox_filters(set, c);
+        ?: set_process_logging(set) ?: set_sandbox_paths(set) ?: set_sandbox_filters(set, c)
+        ?: set.take_as_read(c);
 }

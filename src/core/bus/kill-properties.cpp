@@ -20,8 +20,8 @@ constexpr cv_bus_vtable bus_kill_vtable[] = {
     bus_vtable_end(),
 };
 
-int bus_kill_context_set_transient_property(Unit *u, const char *name, cv_bus_message *message,
-                                            unsigned flags, cv_bus_error *error) {
+int bus_kill_context_set_transient_property(Unit *u, KillContext *c, const char *name,
+                                            cv_bus_message *message, unsigned flags, cv_bus_error *error) {
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
-    return set.word(kill_mode_from_string, "KillMode");
+    return set.word(kill_mode_from_string, "KillMode") ?: set.take_as_read(c);
 }

@@ -122,7 +122,7 @@ int bus_scope_set_property(Unit *u, const char *name, cv_bus_message *message, u
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
     return set.word(oom_policy_from_string, "OOMPolicy") ?: set_pids(set) ?: set_pidfds(set) ?: set_controller(s, set)
-        ?: bus_kill_context_set_transient_property(u, name, message, flags, error)
+        ?: bus_kill_context_set_transient_property(u, &s->kill_context, name, message, flags, error)
         ?: set_owner(set, "User", s->user) ?: set_owner(set, "Group", s->group) ?: set.take_as_read();
 }
 

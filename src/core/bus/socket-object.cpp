@@ -198,7 +198,8 @@ int bus_socket_set_property(Unit *u, const char *name, cv_bus_message *message, 
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
     return set_own(set)
         ?: bus_exec_context_set_transient_property(u, &s->exec_context, name, message, flags, error)
-        ?: bus_kill_context_set_transient_property(u, name, message, flags, error) ?: set.take_as_read();
+        ?: bus_kill_context_set_transient_property(u, &s->kill_context, name, message, flags, error)
+        ?: set.take_as_read();
 }
 
 int bus_socket_commit_properties(Unit *u) {

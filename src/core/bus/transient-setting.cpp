@@ -47,7 +47,7 @@ bool is_user_or_group(const char *name) {
     return valid_user_group_name(name, VALID_USER_ALLOW_NUMERIC | VALID_USER_RELAX);
 }
 
-int TransientSetting::take_as_read() const {
+int TransientSetting::take_as_read(const void *record, size_t size) const {
     using Set = TransientSetting;
     static constexpr struct {
         ConfigParserCallback parse;
@@ -70,7 +70,8 @@ int TransientSetting::take_as_read() const {
     if (is("TimeoutCleanUSec")) // only files set it
         return 0;
     Reader reader;
-    if (TRY(find_reader(TRY_NEW(line_key(name)).get(), &reader)) > 0)
+    if (TRY(find_reader(TRY_NEW(line_key(name)).get(), &reader)) > 0 &&
+        reinterpret_cast<uintptr_t>(reader.data) - reinterpret_cast<uintptr_t>(record) < size)
         for (const auto &[parse, take] : kinds)
             if (parse == reader.parse && (take == &Set::take_time) == (endswith(name, "USec") != nullptr))
                 return (this->*take)();

@@ -39,7 +39,11 @@ public:
     // Without words it takes the old ones away.
     int take_words(strv_view words, UnitWriteFlags escape = {}, const char *mark = "") const;
     // Takes any setting whose reader takes one flag, number, time, text or path: clients send such a value.
-    int take_as_read() const;
+    int take_as_read() const { return take_as_read(nullptr, SIZE_MAX); }
+    // Only those of a record in the unit.
+    template <typename Record> int take_as_read(const Record *record) const {
+        return take_as_read(record, sizeof(Record));
+    }
 
     // Values of one kind, with the names of the settings that have it.
     int flag(auto... own) const { return is(own...) ? take_flag() : 0; }
@@ -91,6 +95,7 @@ public:
 private:
     struct Reader;
     int find_reader(const char *key, Reader *ret) const;
+    int take_as_read(const void *record, size_t size) const;
     int take_flag() const;
     template <typename Number> int take_number() const {
         Number value;

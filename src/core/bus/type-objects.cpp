@@ -75,7 +75,8 @@ int bus_mount_set_property(Unit *u, const char *name, cv_bus_message *message, u
         return 0;
     const TransientSetting set(u, name, message, flags, error, UNIT_PRIVATE);
     return bus_exec_context_set_transient_property(u, &m->exec_context, name, message, flags, error)
-        ?: bus_kill_context_set_transient_property(u, name, message, flags, error) ?: set.take_as_read();
+        ?: bus_kill_context_set_transient_property(u, &m->kill_context, name, message, flags, error)
+        ?: set.take_as_read();
 }
 
 int bus_mount_commit_properties(Unit *u) { return realize_again(u); }

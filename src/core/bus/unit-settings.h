@@ -33,8 +33,8 @@ int bus_cgroup_set_property(Unit *u, CGroupContext *c, const char *name, cv_bus_
                             unsigned flags, cv_bus_error *error);
 int bus_exec_context_set_transient_property(Unit *u, ExecContext *c, const char *name,
                                             cv_bus_message *message, unsigned flags, cv_bus_error *error);
-int bus_kill_context_set_transient_property(Unit *u, const char *name, cv_bus_message *message,
-                                            unsigned flags, cv_bus_error *error);
+int bus_kill_context_set_transient_property(Unit *u, KillContext *c, const char *name,
+                                            cv_bus_message *message, unsigned flags, cv_bus_error *error);
 
 // The client that looks after a scope.
 int bus_scope_track_controller(struct Scope *s);

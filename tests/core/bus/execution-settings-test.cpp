@@ -1,5 +1,6 @@
 // How processes run: over the bus, in the unit's file, and back.
 #include "core/bus/object-tables.h"
+#include "core/bus/unit-settings.h"
 #include "core/execution/execution-queries.h"
 #include "core/execution/unit-credentials.h"
 #include "core/unit-types/service.h"
@@ -260,4 +261,24 @@ TEST_F(ExecutionSettings, Filters) {
     // These show when the list is put together.
     EXPECT_EQ(store("SystemCallFilter", "(bas)", 1, 1, "read:EPERM"), -EINVAL);
     EXPECT_LT(store("RestrictAddressFamilies", "(bas)", 1, 1, "AF_SPOON"), 0);
+}
+
+TEST_F(ExecutionSettings, AreToldFromThoseOfTheirNeighbours) {
+    auto *s = as<Service>(u);
+    for (const auto &[name, type, executes, kills] :
+         std::initializer_list<std::tuple<const char *, const char *, int, int>>{
+             {"TTYReset", "b", 1, 0},
+             {"Nice", "i", 1, 0},
+             {"SendSIGHUP", "b", 0, 1},
+             {"KillSignal", "i", 0, 1},
+             {"GuessMainPID", "b", 0, 0},
+         }) {
+        const OwnedMessage value = message(type, 1);
+        EXPECT_EQ(bus_exec_context_set_transient_property(u, &s->exec_context, name, value.get(), 0, nullptr),
+                  executes)
+            << name;
+        EXPECT_EQ(bus_kill_context_set_transient_property(u, &s->kill_context, name, value.get(), 0, nullptr),
+                  kills)
+            << name;
+    }
 }
