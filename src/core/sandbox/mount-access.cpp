@@ -11,7 +11,7 @@
 #include <span>
 #include <sys/mount.h>
 
-void add_answers_of_mount(MountEntry *m) {
+void add_answers_of_mode(MountEntry *m) {
     check(m);
     Answer write = Answer::NotAsked, execute = Answer::NotAsked;
     switch (m->mode) {
@@ -26,6 +26,21 @@ void add_answers_of_mount(MountEntry *m) {
     case MOUNT_PROCFS:
         execute = Answer::Protected;
         break;
+    case MOUNT_READ_ONLY:
+        write = Answer::Protected;
+        break;
+    case MOUNT_READ_WRITE:
+        write = Answer::Yes;
+        break;
+    case MOUNT_READ_WRITE_IMPLICIT:
+        write = Answer::LeftOpen;
+        break;
+    case MOUNT_NOEXEC:
+        execute = Answer::No;
+        break;
+    case MOUNT_EXEC:
+        execute = Answer::Yes;
+        break;
     case MOUNT_PRIVATE_DEV:
     case MOUNT_BIND_DEV:
         break; // as the host's
@@ -34,8 +49,7 @@ void add_answers_of_mount(MountEntry *m) {
         write = Answer::AsItComes; // what is mounted below has a reason of its own
         break;
     default:
-        if (mount_entry_mounts(m))
-            write = m->read_only ? Answer::No : Answer::AsItComes;
+        write = m->read_only ? Answer::No : Answer::AsItComes;
     }
     m->write = std::max(m->write, write);
     m->execute = std::max(m->execute, execute);

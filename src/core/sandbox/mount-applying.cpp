@@ -266,7 +266,7 @@ int Application::try_to_mount(MountEntry *m) {
         return 1;
     int r = TRY(apply_one_mount(root_, m, p));
     if (r > 0) {
-        add_answers_of_mount(m);
+        add_answers_of_mode(m);
         repeat_mounts_below(m);
     } else if (m->write != Answer::NotAsked || m->execute != Answer::NotAsked)
         r = TRY(become_mount_point(root_, m)); // what other settings say about the place still counts
@@ -291,6 +291,9 @@ int apply_mounts(MountList *ml, const char *root, const NamespaceParameters *p, 
             *error_path = strdup("/proc/self/mountinfo");
         return r;
     }
+    for (MountEntry &m : *ml)
+        if (!mount_entry_mounts(&m)) // a plan made by hand has only modes
+            add_answers_of_mode(&m);
     Application application(ml, root, p);
     int r = application.mount_all();
     if (r >= 0) {

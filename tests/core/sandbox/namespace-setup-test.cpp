@@ -252,6 +252,29 @@ TEST(NamespaceSetup, LayersLieOverAFolder) {
     });
 }
 
+TEST(NamespaceSetup, APlanMadeByHandMeansWhatItsModesSay) {
+    in_a_small_system([] {
+        std::filesystem::create_directories("/run/a/b/c");
+        MountEntry mounts[3] = {};
+        mounts[0].path_const = "/run/a";
+        mounts[0].mode = MOUNT_READ_ONLY;
+        mounts[1].path_const = "/run/a/b";
+        mounts[1].mode = MOUNT_READ_WRITE;
+        mounts[2].path_const = "/run/a/b/c";
+        mounts[2].mode = MOUNT_NOEXEC;
+        MountList ml = {mounts, 3};
+        const NamespaceParameters p = {};
+        ASSERT_EQ(apply_mounts(&ml, "/", &p, nullptr), 1);
+        EXPECT_FALSE(can_write("/run/a"));
+        EXPECT_TRUE(can_write("/run/a/b"));
+        struct statvfs status;
+        ASSERT_EQ(statvfs("/run/a/b/c", &status), 0);
+        EXPECT_EQ(status.f_flag & (ST_RDONLY | ST_NOEXEC), 0u + ST_NOEXEC);
+        for (MountEntry &m : ml)
+            mount_entry_done(&m);
+    });
+}
+
 TEST(NamespaceSetup, LinksStayInTheNewRoot) {
     const ScratchFolder root, host;
     std::filesystem::create_symlink(host.path(), root.path("var"));
