@@ -18,6 +18,7 @@ bool flag_can_change(uint32_t flag) {
                  "popl %0\n\t"
                  "movl %0, %1\n\t"
                  "xorl %2, %1\n\t"
+                 "andl $~0x200, %1\n\t" // an interrupt in between would clear the one for alignment
                  "pushl %1\n\t"
                  "popfl\n\t"
                  "pushfl\n\t"
