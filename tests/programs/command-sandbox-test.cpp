@@ -192,8 +192,9 @@ TEST(CommandSandbox, NoNewDirectoryHidesTheData) {
                      "ExecStart=/bin/sh -c 'cd /var/lib; mkdir -p private/shop; ln -s private/shop; "
                      "mount -t tmpfs tmpfs shop; touch shop/orders; ln -s /srv elsewhere; "
                      "mkdir private/elsewhere'\n");
-        machine.unit("shop.service", "[Service]\nStateDirectory=shop\nRestart=on-failure\nRestartSec=10ms\n"
-                                     "ExecStart=/bin/touch /srv/opened\n");
+        machine.unit("shop.service",
+                     "[Unit]\nStartLimitIntervalSec=1h\n[Service]\nStateDirectory=shop\n"
+                     "Restart=on-failure\nRestartSec=10ms\nExecStart=/bin/touch /srv/opened\n");
         machine.unit("linked.service", "[Unit]\nAfter=disk.service\n[Service]\nStateDirectory=elsewhere\n"
                                        "ExecStart=/bin/touch /var/lib/elsewhere/reached\n");
         machine.boot("disk.service shop.service linked.service");
@@ -444,10 +445,7 @@ TEST(CommandSandbox, ADiskImageForManyAtATime) {
         const std::string look = "e2fsck -fn " + image +
                                  " >/dev/null 2>&1 && test $(debugfs -R 'ls -p /data' " + image +
                                  " 2>/dev/null | grep -cE '/([123]-|post-|stop-)') = 906";
-        bool whole = false;
-        for (int i = 0; i < 100 && !whole; i++, usleep(100'000))
-            whole = system(look.c_str()) == 0;
-        EXPECT_TRUE(whole);
+        EXPECT_TRUE(wait_until([&] { return system(look.c_str()) == 0; }));
     });
 }
 
@@ -529,9 +527,8 @@ TEST(CommandSandbox, LockedRecordsOfLogins) {
             lock.l_type = F_RDLCK;
             ASSERT_EQ(fcntl(records, F_SETLK, &lock), 0);
             std::ofstream("/srv/go") << "go";
-            for (int i = 0; i < 500 && access("/srv/on", F_OK) < 0; i++)
-                usleep(10000);
-            EXPECT_EQ(access("/srv/on", F_OK), 0) << "process 1 waits for the lock";
+            EXPECT_TRUE(wait_until([] { return access("/srv/on", F_OK) == 0; }))
+                << "process 1 waits for the lock";
         });
     });
 }
@@ -585,8 +582,7 @@ TEST(CommandSandbox, Terminals) {
         machine.boot("ask.service both.service");
         std::string shown;
         const auto shows = [&](const char *text) {
-            for (int i = 0; i < 500 && shown.find(text) == std::string::npos; i++, usleep(10000))
-                shown += terminal.output();
+            wait_until([&] { return (shown += terminal.output()).find(text) != std::string::npos; });
             EXPECT_THAT(shown, HasSubstr(text));
         };
         shows("33 ");
@@ -614,7 +610,7 @@ TEST(CommandSandbox, LoginSessions) {
         machine.unit("c.service", "[Service]\nPAMName=small-machine\nUser=bin\n"
                                   "ExecStartPre=/bin/true\nExecStart=/bin/sleep 60\n");
         // Nor does one that has to be killed leave its session open.
-        machine.unit("d.service", "[Service]\nPAMName=small-machine\nUser=games\nKillMode=mixed\n"
+        machine.unit("d.service", "[Service]\nType=exec\nPAMName=small-machine\nUser=games\nKillMode=mixed\n"
                                   "RuntimeMaxSec=100ms\nKillSignal=SIGURG\nTimeoutStopSec=2\n"
                                   "ExecStart=/bin/sleep 60\n");
         // A daemon may still need what its command's login has brought, such as the home.

@@ -277,8 +277,8 @@ TEST(ContainerLog, StaysOpenOverAReexecution) {
             info.sival_int = COMMAND_LOG_LEVEL_BASE + LOG_INFO;
             EXPECT_EQ(sigqueue(1, SIGRTMIN + 18, info), 0);
             EXPECT_EQ(kill(1, SIGTERM), 0);
-            while (text_of_file("/proc/1/cmdline").find("--deserialize") == std::string::npos)
-                usleep(10000);
+            wait_until(
+                [] { return text_of_file("/proc/1/cmdline").find("--deserialize") != std::string::npos; });
             call_manager("GetDefaultTarget", "");
             std::vector<std::string> open_files;
             for (const auto &file : std::filesystem::directory_iterator("/proc/1/fd")) {

@@ -60,11 +60,11 @@ TEST(FairShares, OneUserKeepsNobodyElseWaiting) {
         machine.inside([] {
             // Else there are some messages for each call. The manager comes to the bus when it has started.
             const OwnedBus bus = connect_to_broker();
-            int r = -1;
-            for (int i = 0; i < 500 && r < 0; i++, usleep(10000))
-                r = cv_bus_set_property(bus.get(), "org.freedesktop.corvane1", "/org/freedesktop/LogControl1",
-                                        "org.freedesktop.LogControl1", "LogLevel", nullptr, "s", "info");
-            EXPECT_GE(r, 0);
+            EXPECT_TRUE(wait_until([&] {
+                return cv_bus_set_property(bus.get(), "org.freedesktop.corvane1",
+                                           "/org/freedesktop/LogControl1", "org.freedesktop.LogControl1",
+                                           "LogLevel", nullptr, "s", "info") >= 0;
+            }));
             if (fork() == 0) {
                 become(65534);
                 knock_without_end();
@@ -112,8 +112,7 @@ TEST(FairShares, DescriptorsOfOneUserTakeNobodysPlace) {
         EXPECT_TRUE(machine.logs("Startup finished"));
         machine.inside([] {
             const OwnedBus bus = connect_to_broker();
-            for (int i = 0; i < 500 && ask_on(bus.get()) < 0; i++)
-                usleep(10000);
+            wait_until([&] { return ask_on(bus.get()) >= 0; });
             for (int i = 0; i < 4; i++)
                 if (fork() == 0) {
                     prctl(PR_SET_PDEATHSIG, SIGKILL);

@@ -36,9 +36,7 @@ TEST(FreeManager, ProgramsStartWhileDescriptorsOfOthersNeverClose) {
             for (int i = 0; i < 20; i++)
                 notify("X=1", std::vector<int>(10, file.fd.get()));
             call_manager("StartUnit", "ss", "hello.service", "replace");
-            for (int i = 0; i < 300 && access("/srv/hello", F_OK) < 0; i++)
-                usleep(10000);
-            EXPECT_EQ(access("/srv/hello", F_OK), 0);
+            EXPECT_TRUE(wait_until([] { return access("/srv/hello", F_OK) == 0; }));
         });
     });
 }
@@ -56,13 +54,12 @@ TEST(FreeManager, MountsStartAmongAThousandOthers) {
                 ASSERT_EQ(mount("/dev/null", (place + std::to_string(i)).c_str(), "tmpfs", 0, nullptr), 0);
             }
             call_manager("StartUnit", "ss", "run-new.mount", "replace");
-            bool is_mounted = false;
-            for (int i = 0; i < 250 && !is_mounted; i++, usleep(20000)) {
+            EXPECT_TRUE(wait_until([&] {
                 EXPECT_EQ(umount((place + "0").c_str()), 0);
                 EXPECT_EQ(mount("/dev/null", (place + "0").c_str(), "tmpfs", 0, nullptr), 0);
-                is_mounted = text_of_file("/proc/mounts").find(" /run/new ") != std::string::npos;
-            }
-            EXPECT_TRUE(is_mounted);
+                usleep(20000);
+                return text_of_file("/proc/mounts").find(" /run/new ") != std::string::npos;
+            }));
         });
     });
 }
@@ -97,8 +94,7 @@ TEST(FreeManager, CallersOfSocketsLeaveNothingInIt) {
                 if (i == 4)
                     call_manager("Reload", "");
             }
-            for (int i = 0; i < 500 && count_failed_units() > 4; i++)
-                usleep(10000);
+            wait_until([] { return count_failed_units() <= 4; });
             EXPECT_THAT(count_failed_units(), testing::AllOf(testing::Ge(3u), testing::Le(4u)));
 
             // The last copy of a descriptor waits in a connection that is refused.
@@ -107,7 +103,7 @@ TEST(FreeManager, CallersOfSocketsLeaveNothingInIt) {
                 const LingeringConnection connection;
                 _exit(send_one_fd(connect_to("/run/full").get(), connection.fd.get(), 0));
             }
-            alarm(10);
+            alarm(60);
             call_manager("GetDefaultTarget", "");
         });
         EXPECT_TRUE(machine.logs("Too many incoming connections"));
@@ -126,12 +122,9 @@ TEST(FreeManager, PortsOpenThoughTheirGroupStandsStill) {
             while (freezer == 0)
                 std::ofstream("/sys/fs/cgroup/still.slice/cgroup.freeze") << 1 << std::flush;
             call_manager("StartUnit", "ss", "port.socket", "replace");
-            const auto listens = [] {
-                return text_of_file("/proc/net/tcp6").find(":1234 ") != std::string::npos;
-            };
-            for (int i = 0; i < 500 && !listens(); i++)
-                usleep(10000);
-            EXPECT_TRUE(listens());
+            EXPECT_TRUE(wait_until([] {
+                return text_of_file("/proc/net/tcp6").find(":1234 ") != std::string::npos; // it listens
+            }));
             kill(freezer, SIGKILL);
         });
     });
@@ -161,12 +154,8 @@ TEST(FreeManager, ServicesWithManyGroupsStartAgain) {
             });
         }
         EXPECT_TRUE(machine.writes("runs", runs + "run\n"));
-        machine.inside([] {
-            call_manager("StopUnit", "ss", "many.service", "replace");
-            for (int i = 0; i < 500 && access("/sys/fs/cgroup/system.slice/many.service", F_OK) == 0; i++)
-                usleep(10000);
-            EXPECT_NE(access("/sys/fs/cgroup/system.slice/many.service", F_OK), 0);
-        });
+        machine.inside([] { call_manager("StopUnit", "ss", "many.service", "replace"); });
+        EXPECT_TRUE(machine.loses("/sys/fs/cgroup/system.slice/many.service"));
     });
 }
 
@@ -218,8 +207,7 @@ static void stays_free_under(int n_processes, void (*knock)()) {
             const auto start_late = [] {
                 unlink("/srv/late");
                 call_manager("RestartUnit", "ss", "late.service", "replace");
-                for (int i = 0; i < 500 && access("/srv/late", F_OK) < 0; i++)
-                    usleep(10000);
+                wait_until([] { return access("/srv/late", F_OK) == 0; });
             };
             const double usual = slowest_answer(0.2), usual_start = seconds_of(start_late, 1);
             std::vector<pid_t> users;

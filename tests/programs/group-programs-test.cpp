@@ -39,8 +39,7 @@ static std::string allowed(const std::string &service) {
 static void expect_allowed(SmallMachine &machine, const std::string &service, const std::string &expected) {
     machine.inside([&] {
         std::string answer;
-        for (int i = 0; i < 1000 && (answer = allowed(service)) != expected; i++)
-            usleep(10000);
+        wait_until([&] { return (answer = allowed(service)) == expected; });
         EXPECT_EQ(answer, expected) << service;
     });
 }

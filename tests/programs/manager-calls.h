@@ -10,24 +10,23 @@
 #include <unistd.h>
 
 inline OwnedMessage call_manager(const char *member, const char *types, auto... values) {
-    for (int attempts = 3000;; usleep(10000)) {
+    OwnedMessage answer;
+    EXPECT_TRUE(wait_until([&] {
         OwnedBus bus;
         EXPECT_EQ(cv_bus_new(Out(bus)), 0);
         EXPECT_EQ(cv_bus_set_address(bus.get(), "unix:path=/run/corvane/private"), 0);
         BusError error;
-        OwnedMessage answer;
         int r = cv_bus_start(bus.get());
         if (r >= 0)
             r = cv_bus_call_method(bus.get(), nullptr, "/org/freedesktop/corvane1",
                                    "org.freedesktop.corvane1.Manager", member, &error, Out(answer), types,
                                    values...);
-        const bool is_between =
-            r == -ENOENT || r == -ECONNREFUSED || r == -ECONNRESET || r == -ENOTCONN || r == -EPIPE;
-        if (!is_between || --attempts == 0) {
-            EXPECT_GE(r, 0) << member << ": " << BusErrorText(&error, r).text;
-            return answer;
-        }
-    }
+        if (r == -ENOENT || r == -ECONNREFUSED || r == -ECONNRESET || r == -ENOTCONN || r == -EPIPE)
+            return false;
+        EXPECT_GE(r, 0) << member << ": " << BusErrorText(&error, r).text;
+        return true;
+    })) << member;
+    return answer;
 }
 
 // First the units are read anew, then the manager itself is replaced.
@@ -54,8 +53,6 @@ inline void add_broker(SmallMachine &machine) {
 
 inline OwnedBus connect_to_broker() {
     OwnedBus bus;
-    for (int i = 0; i < 3000 && cv_bus_open_system(Out(bus)) < 0; i++)
-        usleep(10000);
-    EXPECT_TRUE(bus);
+    EXPECT_TRUE(wait_until([&] { return cv_bus_open_system(Out(bus)) >= 0; }));
     return bus;
 }

@@ -196,12 +196,11 @@ TEST(NextManager, KnowsWhoListensAndHolds) {
         machine.inside([&] {
             const OwnedBus bus = connect_to_broker();
             const auto call = [&](const char *member, const char *types, auto... values) {
-                int r = -1;
-                for (int i = 0; i < 300 && r < 0; i++, usleep(10000))
-                    r = cv_bus_call_method(bus.get(), "org.freedesktop.corvane1", "/org/freedesktop/corvane1",
-                                           "org.freedesktop.corvane1.Manager", member, nullptr, nullptr,
-                                           types, values...);
-                EXPECT_GE(r, 0) << member;
+                EXPECT_TRUE(wait_until([&] {
+                    return cv_bus_call_method(bus.get(), "org.freedesktop.corvane1",
+                                              "/org/freedesktop/corvane1", "org.freedesktop.corvane1.Manager",
+                                              member, nullptr, nullptr, types, values...) >= 0;
+                })) << member;
             };
             int heard = 0;
             const auto hear = [](cv_bus_message *, void *n, cv_bus_error *) {
@@ -214,14 +213,12 @@ TEST(NextManager, KnowsWhoListensAndHolds) {
             call("Subscribe", "");
             call("RefUnit", "s", "a.service");
             EXPECT_EQ(kill(1, SIGTERM), 0);
-            for (int i = 0; i < 500; i++, usleep(10000))
-                if (text_of_file("/srv/log").find("Successfully connected to API bus") != std::string::npos)
-                    break;
+            wait_until([] {
+                return text_of_file("/srv/log").find("Successfully connected to API bus") !=
+                       std::string::npos;
+            });
             call_manager("StartUnit", "ss", "a.service", "replace");
-            for (int i = 0; i < 300 && heard == 0; i++, usleep(10000))
-                while (cv_bus_process(bus.get(), nullptr) > 0)
-                    ;
-            EXPECT_GT(heard, 0);
+            EXPECT_TRUE(wait_until([&] { return cv_bus_process(bus.get(), nullptr) >= 0 && heard > 0; }));
             call("UnrefUnit", "s", "a.service");
         });
     });

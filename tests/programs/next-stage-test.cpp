@@ -19,8 +19,7 @@ TEST(NextStage, AMachineKeepsItsIdentifier) {
         machine.boot("");
         EXPECT_TRUE(machine.logs("Installed transient /etc/machine-id"));
         machine.inside([] {
-            for (int i = 0; i < 500 && system("grep -q /etc/machine-id /proc/self/mountinfo") == 0; i++)
-                usleep(10000);
+            wait_until([] { return system("grep -q /etc/machine-id /proc/self/mountinfo") != 0; });
             EXPECT_EQ(text_of_file("/etc/machine-id"), std::string(MACHINE_ID) + "\n");
         });
     });

@@ -151,9 +151,7 @@ TEST(PlacesOfOthers, OrdinaryLayoutsWork) {
                 if (place == "disk" && !disk)
                     continue;
                 const std::string done = "done/" + service.name + "-" + place;
-                for (int i = 0; i < 300 && !machine.folder.has(done); i++)
-                    usleep(10000);
-                EXPECT_TRUE(machine.folder.has(done)) << done;
+                EXPECT_TRUE(wait_until([&] { return machine.folder.has(done); })) << done;
                 if (service.name == "forking") {
                     EXPECT_TRUE(machine.logs("forking@" + place + ".service: Changed start -> running"));
                 }

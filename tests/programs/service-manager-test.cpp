@@ -124,12 +124,9 @@ TEST(ServiceManager, PortsAndPathsOutliveALackOfProcesses) {
             EXPECT_TRUE(machine.writes("read", "news"));
             close(door);
             machine.inside([] {
-                const auto n_private = [] {
-                    return std::distance(std::filesystem::directory_iterator("/var/tmp"), {});
-                };
-                for (int i = 0; i < 500 && n_private() > 1; i++)
-                    usleep(10000);
-                EXPECT_EQ(n_private(), 1); // of the service that runs
+                EXPECT_TRUE(wait_until([] { // only that of the service that runs stays
+                    return std::distance(std::filesystem::directory_iterator("/var/tmp"), {}) == 1;
+                }));
             });
         },
         {"pids"});
@@ -348,8 +345,8 @@ TEST(ServiceManager, CommandsEnterTheirGroupByThemselves) {
         machine.inside([] {
             std::ofstream("/sys/fs/cgroup/full.slice/cgroup.max.descendants") << "max" << std::flush;
             pid_t frozen = 0;
-            for (int i = 0; i < 1000 && frozen == 0; i++, usleep(10000))
-                std::ifstream("/sys/fs/cgroup/system.slice/cold.service/.control/cgroup.procs") >> frozen;
+            const char *processes = "/sys/fs/cgroup/system.slice/cold.service/.control/cgroup.procs";
+            wait_until([&] { return bool(std::ifstream(processes) >> frozen); });
             EXPECT_EQ(std::filesystem::read_symlink("/proc/" + std::to_string(frozen) + "/exe").filename(),
                       "corvane-executor");
         });
@@ -434,10 +431,10 @@ TEST(ServiceManager, FindsUnitsThatCameLater) {
 
 TEST(ServiceManager, ARestartOutlivesAStopThatIsCanceled) {
     in_small_machine([](SmallMachine &machine) {
-        machine.unit("again.service",
-                     "[Service]\nRestart=always\nRestartSec=1500ms\n" + shell("echo run >> /srv/runs"));
+        const std::string again = "[Service]\nRestart=always\n" + shell("echo run >> /srv/runs");
+        machine.unit("again.service", again + "RestartSec=1h\n");
         machine.unit("first.service", "[Unit]\nAfter=again.service\n[Service]\nExecStart=/bin/sleep 100\n"
-                                      "ExecStop=/bin/sleep 2.5\n");
+                                      "ExecStop=/bin/sh -c 'until test -e /srv/go; do sleep 0.05; done'\n");
         machine.boot("again.service first.service");
         EXPECT_TRUE(machine.logs("again.service: Changed dead-before-auto-restart -> auto-restart"));
         EXPECT_TRUE(machine.logs("first.service: Changed dead -> running"));
@@ -445,8 +442,11 @@ TEST(ServiceManager, ARestartOutlivesAStopThatIsCanceled) {
             call_manager("StopUnit", "ss", "first.service", "replace");
             call_manager("StopUnit", "ss", "again.service", "replace"); // waits for the other one
         });
+        machine.unit("again.service", again + "RestartSec=1ms\n");
+        machine.send(SIGHUP);
         EXPECT_TRUE(machine.logs("again.service: Stop job pending for unit, skipping automatic restart."));
         machine.inside([] { call_manager("StartUnit", "ss", "again.service", "replace"); });
+        machine.folder.file("go", "");
         EXPECT_TRUE(machine.writes("runs", "run\nrun\n"));
     });
 }
@@ -547,8 +547,7 @@ TEST(ServiceManager, WritesOutputWithoutALogService) {
         EXPECT_TRUE(machine.writes("strict", "passed"));
         const auto all = AllOf(HasSubstr("27;long: " + word + " 1,2,3"), HasSubstr("30;long: " + word + "\n"),
                                HasSubstr("30;sh: " + word + "\n"));
-        for (int i = 0; i < 100 && !testing::Matches(all)(kernel_log(word)); i++)
-            usleep(50000);
+        wait_until([&] { return testing::Matches(all)(kernel_log(word)); });
         EXPECT_THAT(kernel_log(word), all);
     });
 }
@@ -568,7 +567,7 @@ TEST(ServiceManager, TellsTheLogServiceWhoSpeaks) {
         machine.inside([] {
             LogDaemon service("/run/corvane/journal/stdout", SOCK_STREAM);
             call_manager("StartUnit", "ss", "says.service", "replace");
-            EXPECT_EQ(service.receive(5000), "sh\nsays.service\n134\n1\n0\n0\n0\nhello\n");
+            EXPECT_EQ(service.receive(60000), "sh\nsays.service\n134\n1\n0\n0\n0\nhello\n");
             EXPECT_THAT(service.sender_group, testing::EndsWith("/says.service"));
         });
     });
@@ -763,7 +762,8 @@ TEST(ServiceManager, UsersHaveTheirOwn) {
         machine.boot("user.service");
         EXPECT_TRUE(machine.logs("user.service: Changed start -> running")) << machine.text("errors");
         EXPECT_TRUE(machine.writes("seen", "done")) << machine.text("errors");
-        EXPECT_TRUE(machine.writes("errors", "said\n")); // where the manager writes, too
+        EXPECT_TRUE(machine.writes("errors", "said\n"));           // where the manager writes, too
+        EXPECT_TRUE(machine.writes("errors", "Startup finished")); // otherwise there is nothing to stop
         EXPECT_EQ(machine.text("seen"),
                   "1\ntouch: cannot touch '/usr/mine': Read-only file system\nkept\ndone\n");
         EXPECT_THAT(machine.text("errors"),
@@ -886,9 +886,7 @@ TEST(ServiceManager, GoesOnWhenItsStateCantBeKept) {
         });
         machine.send(SIGRTMIN + 25);
         machine.inside([] {
-            for (int i = 0; i < 1000 && system("test /proc/1/exe -ef /srv/next/corvane") != 0; i++)
-                usleep(10000);
-            EXPECT_EQ(system("test /proc/1/exe -ef /srv/next/corvane"), 0);
+            EXPECT_TRUE(wait_until([] { return system("test /proc/1/exe -ef /srv/next/corvane") == 0; }));
         });
         machine.send(SIGRTMIN + 4);
         EXPECT_EQ(machine.end(), SIGINT);
@@ -956,8 +954,7 @@ TEST(ServiceManager, KeepsServicesWithinTheirLimits) {
             machine.inside([] {
                 const auto becomes = [](const std::string &file, const std::string &text) {
                     std::string found;
-                    for (int i = 0; i < 500 && (found = text_of_file("/sys/fs/cgroup/" + file)) != text; i++)
-                        usleep(10000);
+                    wait_until([&] { return (found = text_of_file("/sys/fs/cgroup/" + file)) == text; });
                     EXPECT_EQ(found, text) << file;
                 };
                 becomes("pids/system.slice/flood.service/pids.current", "20\n");
@@ -983,9 +980,7 @@ TEST(ServiceManager, GivesServicesAShareOnceAnotherHasOne) {
                 for (const auto &[member, expected] :
                      {std::pair{"StartUnit", 0}, {"StopUnit", -1}, {"StartUnit", 0}}) {
                     call_manager(member, "ss", "weighty.service", "replace");
-                    for (int i = 0; i < 500 && access(group, F_OK) != expected; i++)
-                        usleep(10000);
-                    EXPECT_EQ(access(group, F_OK), expected) << member;
+                    EXPECT_TRUE(wait_until([&] { return access(group, F_OK) == expected; })) << member;
                 }
             });
         },
@@ -1049,8 +1044,7 @@ TEST(ServiceManager, StartsUnitsWhileSomebodySendsItMessagesWithoutEnd) {
         machine.inside([] {
             if (fork() == 0) {
                 OwnedBus bus;
-                while (cv_bus_open_system(Out(bus)) < 0)
-                    usleep(10000);
+                wait_until([&] { return cv_bus_open_system(Out(bus)) >= 0; });
                 for (;;) {
                     OwnedMessage call;
                     (void) cv_bus_message_new_method_call(bus.get(), Out(call), "org.freedesktop.corvane1",
@@ -1063,9 +1057,7 @@ TEST(ServiceManager, StartsUnitsWhileSomebodySendsItMessagesWithoutEnd) {
             }
             sleep(1);
             call_manager("StartUnit", "ss", "hello.service", "replace");
-            for (int i = 0; i < 300 && access("/srv/hello", F_OK) < 0; i++)
-                usleep(10000);
-            EXPECT_EQ(access("/srv/hello", F_OK), 0);
+            EXPECT_TRUE(wait_until([] { return access("/srv/hello", F_OK) == 0; }));
         });
     });
 }

@@ -128,9 +128,8 @@ void SmallMachine::boot(const std::string &units) {
 }
 
 bool SmallMachine::writes(const std::string &file, const std::string &text) {
-    for (int i = 0; i < 1000; i++, usleep(10000))
-        if (this->text(file).find(text) != std::string::npos)
-            return true;
+    if (wait_until([&] { return this->text(file).find(text) != std::string::npos; }))
+        return true;
     ADD_FAILURE() << file << " has no \"" << text << "\", but:\n" << (file == "log" ? "" : this->text(file));
     return false;
 }
@@ -138,11 +137,7 @@ bool SmallMachine::writes(const std::string &file, const std::string &text) {
 bool SmallMachine::loses(const std::string &path) {
     struct stat status;
     const std::string seen = "/proc/" + std::to_string(manager_) + "/root" + path;
-    for (int i = 0; i < 1000; i++, usleep(10000))
-        if (lstat(seen.c_str(), &status) < 0)
-            return errno == ENOENT;
-    ADD_FAILURE() << path << " is still there";
-    return false;
+    return wait_until([&] { return lstat(seen.c_str(), &status) < 0 && errno == ENOENT; });
 }
 
 void SmallMachine::send(int signal) { ASSERT_EQ(kill(manager_, signal), 0) << strerror(errno); }
@@ -157,13 +152,12 @@ void SmallMachine::inside(const std::function<void()> &body) {
 
 int SmallMachine::end() {
     int status = 0;
-    for (int i = 0; i < 2000; i++, usleep(10000))
-        if (waitpid(manager_, &status, WNOHANG) == manager_) {
-            manager_ = 0;
-            return WIFSIGNALED(status) ? WTERMSIG(status) : -WEXITSTATUS(status);
-        }
-    ADD_FAILURE() << "process 1 still runs";
-    return 0;
+    if (!wait_until([&] { return waitpid(manager_, &status, WNOHANG) == manager_; })) {
+        ADD_FAILURE() << "process 1 still runs";
+        return 0;
+    }
+    manager_ = 0;
+    return WIFSIGNALED(status) ? WTERMSIG(status) : -WEXITSTATUS(status);
 }
 
 void in_small_machine(const std::function<void(SmallMachine &)> &body,

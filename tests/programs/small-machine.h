@@ -6,6 +6,7 @@
 //         EXPECT_TRUE(machine.writes("a", "hello"));
 // Services find the machine's folder at /srv.
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <functional>
 #include <string>
@@ -28,7 +29,7 @@ public:
     // Takes from the manager what a container does, before it starts.
     std::function<void()> confine = [] {};
 
-    // Whether a file holds the text at last, or exactly that, within some seconds.
+    // Whether a file holds the text at last.
     bool writes(const std::string &file, const std::string &text);
     std::string text(const std::string &file) const { return text_of_file(folder.path(file)); }
     bool logs(const std::string &text) { return writes("log", text); }

@@ -136,8 +136,9 @@ TEST(SocketsAndMounts, SocketsEndWithWhatTheirCommandsLeft) {
         machine.unit("quick.socket",
                      "[Socket]\nListenStream=/run/quick\nExecStartPost=/bin/sh -c 'sleep 100 &'\n");
         machine.unit("quick.service", "[Service]\nExecStart=/bin/cat\n");
-        machine.unit("stubborn.socket", "[Socket]\nListenStream=/run/stubborn\nTimeoutSec=3\n"
-                                        "ExecStartPost=/bin/sh -c 'trap \"\" TERM; sleep 100 &'\n");
+        const std::string stubborn = "[Socket]\nListenStream=/run/stubborn\n"
+                                     "ExecStartPost=/bin/sh -c 'trap \"\" TERM; sleep 100 &'\n";
+        machine.unit("stubborn.socket", stubborn);
         machine.unit("stubborn.service", "[Service]\nExecStart=/bin/cat\n");
         machine.boot("quick.socket stubborn.socket");
         EXPECT_TRUE(machine.logs("quick.socket: Changed start-post -> listening"));
@@ -146,6 +147,7 @@ TEST(SocketsAndMounts, SocketsEndWithWhatTheirCommandsLeft) {
         EXPECT_TRUE(machine.logs("quick.socket: Changed final-sigterm -> dead"));
         tell(machine, "StopUnit", "stubborn.socket");
         EXPECT_TRUE(machine.logs("stubborn.socket: Changed listening -> final-sigterm"));
+        machine.unit("stubborn.socket", stubborn + "TimeoutSec=1\n");
         machine.send(SIGHUP);
         EXPECT_TRUE(machine.logs("stubborn.socket: Changed dead -> final-sigterm"));
         EXPECT_TRUE(machine.logs("stubborn.socket: Changed final-sigkill -> failed"));

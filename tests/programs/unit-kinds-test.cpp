@@ -22,9 +22,9 @@ TEST(UnitKinds, ServicesStartWhenTheirTypeSaysSo) {
         machine.inside([] {
             const OwnedBus bus = connect_to_broker();
             EXPECT_GE(cv_bus_request_name(bus.get(), "a.b", 0), 0);
-            for (int i = 0; i < 500; i++, usleep(10000))
-                if (text_of_file("/srv/log").find("named.service: Changed start") != std::string::npos)
-                    break;
+            wait_until([] {
+                return text_of_file("/srv/log").find("named.service: Changed start") != std::string::npos;
+            });
         });
         EXPECT_TRUE(machine.logs("named.service: Changed start -> running"));
         EXPECT_TRUE(machine.logs("named.service: Deactivated successfully.")); // the name is gone
@@ -106,9 +106,9 @@ TEST(UnitKinds, PathsOfAllKinds) {
 // A service comes with its device, and another one goes with it.
 TEST(UnitKinds, DevicesBringServicesAndTakeThemAway) {
     in_small_machine([](SmallMachine &machine) {
-        const std::string disk = "dev-disk-by\\x2dname-data.device";
-        machine.unit("comes.service",
-                     "[Service]\nExecStart=/bin/sh -c 'echo > /srv/comes; exec sleep 100'\n");
+        const std::string disk = "dev-disk-by\\x2dname-my\\x5cx20data.device";
+        machine.unit("comes@.service",
+                     "[Service]\nExecStart=/bin/sh -c 'echo %I > /srv/comes; exec sleep 100'\n");
         machine.unit("needs.service", "[Unit]\nBindsTo=" + disk + "\nAfter=" + disk + "\n" + waits +
                                           "ExecStopPost=/bin/sh -c 'echo > /srv/gone'\n");
         machine.boot("");
@@ -116,13 +116,14 @@ TEST(UnitKinds, DevicesBringServicesAndTakeThemAway) {
         machine.inside([] {
             EXPECT_EQ(
                 system("cd /run; mkdir -p vorn/data vorn/tags/corvane; touch vorn/tags/corvane/c1:3\n" // null
-                       "printf 'E:CORVANE_ALIAS=/dev/disk/by-name/data\\nE:CORVANE_WANTS=comes.service\\n"
+                       "printf 'E:CORVANE_ALIAS=/dev/disk/by-name/my\\\\x20data\\n"
+                       "E:CORVANE_WANTS=comes@a\\\\x2db.service\\n"
                        "I:1\\nG:corvane\\nQ:corvane\\nV:1\\n' > vorn/data/c1:3"),
                 0);
             call_manager("Reload", "");
             call_manager("StartUnit", "ss", "needs.service", "replace");
         });
-        EXPECT_TRUE(machine.writes("comes", "\n"));
+        EXPECT_TRUE(machine.writes("comes", "a-b\n"));
         EXPECT_TRUE(machine.logs("needs.service: Changed dead -> running"));
         machine.inside([] {
             EXPECT_EQ(system("rm -r /run/vorn"), 0);

@@ -2,6 +2,7 @@
 
 #include "basic/cgroup/layout.h"
 #include "tests/support/isolated-case.h"
+#include "tests/support/waiting.h"
 
 #include <filesystem>
 #include <fstream>
@@ -32,8 +33,7 @@ void remove_groups(const std::string &folder) {
         if (entry.is_directory())
             remove_groups(entry.path());
     // Processes that were killed leave their group a moment later.
-    for (int attempt = 0; rmdir(folder.c_str()) < 0 && errno == EBUSY && attempt < 200; attempt++)
-        usleep(10000);
+    wait_until([&] { return rmdir(folder.c_str()) == 0 || errno != EBUSY; });
 }
 
 // Where this process is in one hierarchy, as long as this object lives.

@@ -2,6 +2,7 @@
 
 #include "basic/io/descriptor.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -10,20 +11,21 @@
 #include <unistd.h>
 
 std::string next_question(std::string *socket) {
-    for (int i = 0; i < 3000; i++, usleep(1000))
-        if (std::filesystem::exists("/run/corvane/ask-password"))
-            for (const auto &entry : std::filesystem::directory_iterator("/run/corvane/ask-password"))
-                if (entry.path().filename().string().starts_with("ask.")) {
-                    const std::string text = text_of_file(entry.path());
-                    const size_t at = text.find("Socket=") + 7;
-                    const std::string path =
-                        text.empty() ? *socket : text.substr(at, text.find('\n', at) - at);
-                    if (path == *socket)
-                        continue;
-                    *socket = path;
-                    return text;
-                }
-    return "";
+    std::string text;
+    const bool came = wait_until([&] {
+        std::error_code missing; // nobody has asked yet
+        for (const auto &entry : std::filesystem::directory_iterator("/run/corvane/ask-password", missing)) {
+            text = text_of_file(entry.path());
+            if (!entry.path().filename().string().starts_with("ask.") || text.empty() ||
+                text.find("Socket=" + *socket + "\n") != std::string::npos)
+                continue;
+            const size_t at = text.find("Socket=") + 7;
+            *socket = text.substr(at, text.find('\n', at) - at);
+            return true;
+        }
+        return false;
+    });
+    return came ? text : "";
 }
 
 void reply(const std::string &path, const std::string &packet) {

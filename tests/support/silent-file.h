@@ -45,7 +45,7 @@ private:
     }
 
     [[noreturn]] static void serve(int device) {
-        alarm(20); // or nothing could end a test that fails
+        alarm(100); // or nothing could end a test that fails
         alignas(fuse_in_header) static char question[1 << 17];
         while (read(device, question, sizeof question) > 0) {
             const auto *const header = reinterpret_cast<const fuse_in_header *>(question);

@@ -2,6 +2,7 @@
 #include "basic/io/descriptor.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <arpa/inet.h>
 #include <dlfcn.h>
@@ -53,8 +54,7 @@ pid_t start_chip(const std::string &folder) {
               "type=tcp,port=2321", "--ctrl", "type=tcp,port=2322", "--flags", "not-need-init", nullptr);
         _exit(1);
     }
-    for (int i = 0; i < 500 && !listens(PORT); i++) // the last one that it opens
-        usleep(10'000);
+    wait_until([] { return listens(PORT); }); // the last one that it opens
     return pid;
 }
 

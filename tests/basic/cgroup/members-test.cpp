@@ -7,6 +7,7 @@
 #include "tests/support/open-descriptors.h"
 #include "tests/support/own-groups.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <atomic>
 #include <filesystem>
@@ -153,8 +154,7 @@ TEST(GroupMembers, ProcessesWithThreads) {
         };
         const auto wait_for_threads = [](pid_t pid) {
             const std::string folder = "/proc/" + std::to_string(pid) + "/task";
-            while (std::distance(std::filesystem::directory_iterator(folder), {}) < 41)
-                usleep(1000);
+            wait_until([&] { return std::distance(std::filesystem::directory_iterator(folder), {}) == 41; });
         };
         const pid_t spared = start_in_group("/a", run_threads);
         wait_for_threads(spared);
@@ -184,9 +184,7 @@ TEST(GroupMembers, GroupsOfThreads) {
             });
         };
         const auto wait_for_thread = [] {
-            std::string thread;
-            while (!(std::ifstream("/sys/fs/cgroup/a/threads/cgroup.threads") >> thread))
-                usleep(1000);
+            wait_until([] { return text_of_file("/sys/fs/cgroup/a/threads/cgroup.threads") != ""; });
         };
         pid_t child = start_with_thread_below();
         wait_for_thread();

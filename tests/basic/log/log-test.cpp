@@ -9,6 +9,7 @@
 #include "tests/support/log-daemon.h"
 #include "tests/support/pseudo-terminal.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <atomic>
 #include <fcntl.h>
@@ -448,10 +449,10 @@ TEST_F(Log, ASlowConsoleGetsAllThatTheServiceManagerSays) {
         ASSERT_EQ(log_open(), 0);
         std::string seen;
         std::thread reader([&] {
-            for (int i = 0; i < 100 && !seen.ends_with("the end\r\n"); i++) {
+            wait_until([&] {
                 usleep(100000);
-                seen += terminal.output();
-            }
+                return (seen += terminal.output()).ends_with("the end\r\n");
+            });
         });
         for (int i = 0; i < N_LINES; i++)
             log_error("%0100i", i);

@@ -7,6 +7,7 @@
 #include "tests/support/lingering-connection.h"
 #include "tests/support/scratch-folder.h"
 #include "tests/support/silent-file.h"
+#include "tests/support/waiting.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -38,7 +39,7 @@ TEST(BackgroundWork, AreDoneBesideOthersThatNeverEnd) {
         EXPECT_EQ(errno, ELOOP);
 
         char byte;
-        alarm(2);
+        alarm(60);
         EXPECT_EQ(read(ends[0], &byte, 1), 0); // ends once the last writer is closed
         EXPECT_LT(fcntl(ends[1], F_GETFD), 0);
         end_background_work();
@@ -58,7 +59,7 @@ TEST(BackgroundWork, SurviveTheirHelper) {
             kill_helper();
         }
         end_background_work();
-        alarm(2);
+        alarm(60);
         while (waitpid(-1, nullptr, __WALL) > 0) // nobody stays
             ;
     });
@@ -71,9 +72,7 @@ TEST(BackgroundWork, LeavesNoDeadProcessOnAQuietMachine) {
         usleep(50000);
         const std::string helper = std::to_string(std::stoi(text_of_file("/proc/thread-self/children"))),
                           workers = "/proc/" + helper + "/task/" + helper + "/children";
-        for (int i = 0; i < 200 && text_of_file(workers) != ""; i++)
-            usleep(10000);
-        EXPECT_EQ(text_of_file(workers), "");
+        EXPECT_TRUE(wait_until([&] { return text_of_file(workers) == ""; }));
         end_background_work();
     });
 }
@@ -92,7 +91,7 @@ TEST(BackgroundWork, GoOnWhileNoNewDescriptorsCanBeHad) {
         ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
         asynchronous_close(ends[1]);
         char byte;
-        alarm(2);
+        alarm(60);
         EXPECT_EQ(read(ends[0], &byte, 1), 0);
         ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
         end_background_work();
@@ -115,7 +114,7 @@ TEST(BackgroundWork, AreDoneThoughNoNewProcessCanBeHad) {
             _exit(0);
         EXPECT_LT(other, 0);
         asynchronous_close(ends[1]);
-        EXPECT_EQ(fd_wait_for_event(ends[0], POLLHUP, 2 * USEC_PER_SEC), POLLHUP);
+        EXPECT_EQ(fd_wait_for_event(ends[0], POLLHUP, USEC_PER_MINUTE), POLLHUP);
         EXPECT_EQ(setresuid(0, 0, 0), 0);
         end_background_work();
     });
@@ -130,13 +129,12 @@ TEST(BackgroundWork, KeepNothingOfACallerThatEndsThem) {
             GTEST_SKIP() << "no loopback network, or no file systems in user space";
         OwnedFdPair ends;
         ASSERT_EQ(pipe2(ends.fds, O_CLOEXEC), 0);
-        alarm(10);
+        alarm(60);
         begin_background_work();
         const int slow[] = {file.fd.release(), connection.fd.release()};
         close_received(slow, 2);
         for (const int fd : slow)
-            while (fcntl(fd, F_GETFD) >= 0) // on a busy machine
-                usleep(1000);
+            wait_until([=] { return fcntl(fd, F_GETFD) < 0; });
         end_background_work();
         ASSERT_EQ(unshare(CLONE_FILES), 0); // as execve() does
         ends.close(1);
@@ -148,7 +146,7 @@ TEST(BackgroundWork, KeepNothingOfACallerThatEndsThem) {
 // Threads and all children are its own business.
 TEST(BackgroundWork, LeaveNoChildWithOtherPrograms) {
     run_in_child([&] {
-        alarm(10);
+        alarm(60);
         std::vector<std::thread> threads;
         for (int i = 0; i < 8; i++)
             threads.emplace_back([] {

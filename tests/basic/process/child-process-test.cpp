@@ -15,6 +15,7 @@
 #include <sched.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -160,17 +161,17 @@ TEST(Forking, WaitingReportsABadEnd) {
 // Writes what the function returns into a pipe, from a process that nobody else hears of.
 pid_t parent_of_detached() {
     OwnedFdPair ends;
-    EXPECT_EQ(pipe2(ends.fds, O_CLOEXEC), 0);
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.fds), 0);
     const int r = safe_fork("(test-detached)", FORK_DETACH, nullptr);
     if (r == 0) {
-        // The process in between may take a moment to go.
-        pid_t parent = getppid();
-        for (int i = 0; i < 100 && parent != 1; i++, parent = getppid())
-            usleep(1000);
+        char byte;
+        (void) !read(ends[1], &byte, 1); // the process in between has gone then
+        const pid_t parent = getppid();
         (void) !write(ends[1], &parent, sizeof(parent));
         _exit(0);
     }
     EXPECT_EQ(r, 1);
+    EXPECT_EQ(write(ends[0], "", 1), 1);
     ends.close(1);
     pid_t parent = -1;
     EXPECT_EQ(read(ends[0], &parent, sizeof(parent)), static_cast<ssize_t>(sizeof(parent)));

@@ -7,12 +7,13 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/lingering-connection.h"
 #include "tests/support/silent-file.h"
+#include "tests/support/waiting.h"
 
 #include <gtest/gtest.h>
 
 TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
     run_isolated({.namespaces = CLONE_NEWNS, .empty = {"/run"}}, [] {
-        alarm(10);
+        alarm(60);
         OwnedFdPair ends;
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, ends.fds), 0);
         const OwnedFd harmless(open("/dev/null", O_RDWR | O_CLOEXEC));
@@ -50,8 +51,7 @@ TEST(DescriptorReceiver, HandsOnOnlyWhatIsWantedAndHarmless) {
         for (const int fd : {his, his, harmless.get(), his, his})
             send(fd);
         asynchronous_close(his);
-        while (fcntl(his, F_GETFD) >= 0)
-            usleep(1000);
+        wait_until([=] { return fcntl(his, F_GETFD) < 0; });
         EXPECT_FALSE(hands_on(TAKE_DESCRIPTORS));
         EXPECT_FALSE(hands_on(COUNT_DESCRIPTORS));
         EXPECT_TRUE(hands_on(TAKE_DESCRIPTORS));

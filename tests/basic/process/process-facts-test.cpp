@@ -3,6 +3,7 @@
 #include "basic/text/string-vector.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -56,10 +57,8 @@ public:
         }
         // vfork() comes back before the new arguments are in place.
         OwnedStrings ready;
-        for (int i = 0;
-             i < 5000 && (pid_get_cmdline_strv(pid, {}, Out(ready)) < 0 || get_process_state(pid) != 'S');
-             i++)
-            usleep(1000);
+        wait_until(
+            [&] { return pid_get_cmdline_strv(pid, {}, Out(ready)) >= 0 && get_process_state(pid) == 'S'; });
     }
     ~Program() {
         sigkill_wait(pid);
@@ -170,8 +169,7 @@ TEST(ProcessFacts, ADeletedProgramKeepsItsName) {
         _exit(1);
     }
     const auto exe = [&] { return text_from([&](char **ret) { return get_process_exe(pid, ret); }); };
-    for (int i = 0; i < 1000 && exe() != program; i++)
-        usleep(1000);
+    wait_until([&] { return exe() == program; });
     unlink(program.c_str());
     EXPECT_EQ(exe(), program);
     sigkill_wait(pid);

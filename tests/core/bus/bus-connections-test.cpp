@@ -363,8 +363,8 @@ TEST_F(Strangers, DontLetTheManagerWaitForTheBroker) {
 // ---- What the broker asks for ----
 
 struct Activation : UserConnections {
-    // As if the broker had sent it. The answer is the name of the error, or none.
-    std::string request(const char *unit) {
+    // As if the broker had sent it.
+    void request(const char *unit) {
         OwnedMessage signal;
         EXPECT_GE(cv_bus_message_new_signal(m->api_bus, Out(signal), "/org/freedesktop/DBus",
                                             "org.freedesktop.corvane1.Activator", "ActivationRequest"),
@@ -375,12 +375,14 @@ struct Activation : UserConnections {
         EXPECT_GE(cv_bus_message_rewind(signal.get(), true), 0);
         signal->read_counter = ++m->api_bus->read_counter;
         EXPECT_GE(cv_bus_enqueue_for_read(m->api_bus, signal.get()), 0);
+    }
+    std::string next_error() {
         error.clear();
-        for (int i = 0; i < 50 && error.empty(); i++) {
+        wait_until([&] {
             while (cv_bus_process(m->api_bus, nullptr) > 0 || cv_bus_process(monitor.get(), nullptr) > 0)
                 ;
-            usleep(2000);
-        }
+            return !error.empty();
+        });
         return error;
     }
     static int note(cv_bus_message *message, void *error, cv_bus_error *) {
@@ -388,7 +390,7 @@ struct Activation : UserConnections {
         if (!cv_bus_message_is_signal(message, nullptr, "ActivationFailure"))
             return 0;
         EXPECT_GT(cv_bus_message_read(message, "sss", &unit, &name, &text), 0);
-        *static_cast<std::string *>(error) = name;
+        *static_cast<std::string *>(error) += name;
         return 0;
     }
 
@@ -410,12 +412,14 @@ TEST_F(Activation, StartsUnitsThatMayBeStarted) {
 
     const Unit *target = load("a.target", "[Unit]\nDescription=A\n");
     load("b.target", "[Unit]\nRefuseManualStart=yes\n");
-    EXPECT_EQ(request("a.target"), "org.freedesktop.corvane1.ShuttingDown");
+    request("a.target");
+    EXPECT_EQ(next_error(), "org.freedesktop.corvane1.ShuttingDown");
     as<Socket>(load("dbus.socket", "[Socket]\nListenStream=/run/never\n"))->state = SOCKET_RUNNING;
     as<Service>(load("dbus.service", "[Service]\nExecStart=/bin/true\n"))->state = SERVICE_RUNNING;
-    EXPECT_EQ(request("b.target"), "org.freedesktop.corvane1.OnlyByDependency");
     EXPECT_EQ(target->job, nullptr);
-    EXPECT_EQ(request("a.target"), "");
+    request("a.target");
+    request("b.target");
+    EXPECT_EQ(next_error(), "org.freedesktop.corvane1.OnlyByDependency") << "only the second is refused";
     ASSERT_NE(target->job, nullptr);
     EXPECT_EQ(target->job->type, JOB_START);
 }

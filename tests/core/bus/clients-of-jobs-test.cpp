@@ -11,6 +11,7 @@
 #include "tests/libcorvane/cv-bus/bus-pair.h"
 #include "tests/support/bus-peer.h"
 #include "tests/support/private-bus.h"
+#include "tests/support/waiting.h"
 
 // A client hears the manager's signals, and asks the object "/queue" for the job that the test prepares.
 struct ClientsOfJobs : TestManager {
@@ -240,13 +241,12 @@ TEST_F(ClientsOfJobs, KeepTheirJobs) {
     OwnedBus client = connect_to(broker.address());
     serve(m->api_bus);
     const auto work_until = [&](auto done) {
-        for (int i = 0; i < 1000 && !done(); i++) {
+        EXPECT_TRUE(wait_until([&] {
             while (cv_bus_process(m->api_bus, nullptr) > 0 ||
                    (client && cv_bus_process(client.get(), nullptr) > 0))
                 ;
-            cv_bus_wait(m->api_bus, 5 * USEC_PER_MSEC);
-        }
-        EXPECT_TRUE(done());
+            return done();
+        }));
     };
     const char *server_name, *client_name;
     ASSERT_GE(cv_bus_get_unique_name(m->api_bus, &server_name), 0);

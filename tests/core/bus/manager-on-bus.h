@@ -5,6 +5,7 @@
 #include "tests/core/support/test-manager.h"
 #include "tests/support/bus-peer.h"
 #include "tests/support/private-bus.h"
+#include "tests/support/waiting.h"
 
 #include <initializer_list>
 
@@ -20,16 +21,15 @@ struct ManagerOnBus : TestManager {
             GTEST_SKIP() << "no message broker is installed";
     }
 
-    // The manager and the clients work until the condition holds, or for five seconds.
+    // The manager and the clients work until the condition holds.
     template <typename Condition> bool until(Condition holds, std::initializer_list<cv_bus *> clients = {}) {
-        for (int i = 0; i < 5000 && !holds(); i++) {
+        return wait_until([&] {
             turn();
             for (cv_bus *client : clients)
                 while (cv_bus_process(client, nullptr) > 0)
                     ;
-            usleep(1000);
-        }
-        return holds();
+            return holds();
+        });
     }
 
     // A connection without a broker.

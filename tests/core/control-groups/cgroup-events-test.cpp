@@ -3,18 +3,11 @@
 #include "core/control-groups/cgroup-accounting.h"
 #include "tests/core/control-groups/scope-in-group.h"
 #include "tests/support/own-groups.h"
+#include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <fstream>
 #include <sys/stat.h>
-
-static bool kernel_says(const std::string &line) {
-    std::string text;
-    for (int i = 0; i < 1000; i++, usleep(10000))
-        for (std::ifstream events("/sys/fs/cgroup/a/cgroup.events"); std::getline(events, text);)
-            if (text == line)
-                return true;
-    return false;
-}
 
 TEST(GroupEvents, EndFreezingAndThawingWhenTheKernelIsDone) {
     run_in_own_groups([] {
@@ -37,7 +30,9 @@ TEST(GroupEvents, EndFreezingAndThawingWhenTheKernelIsDone) {
             unit_check_cgroup_events(u); // of something else
             EXPECT_EQ(u->freezer_state, step.underway) << step.answer;
             std::ofstream("/sys/fs/cgroup/a/cgroup.freeze") << step.order;
-            ASSERT_TRUE(kernel_says(step.answer));
+            ASSERT_TRUE(wait_until([&] {
+                return text_of_file("/sys/fs/cgroup/a/cgroup.events").find(step.answer) != std::string::npos;
+            }));
             unit_check_cgroup_events(u);
             EXPECT_EQ(u->freezer_state, step.done) << step.answer;
         }

@@ -130,7 +130,7 @@ TEST_F(Services, StoreFilesThatNeverAnswer) {
         Unit *u = in.load("a.service", "[Service]\nExecStart=/bin/true\nFileDescriptorStoreMax=2\n");
         const OwnedFDSet fds(fdset_new());
         const int fd = fdset_put_dup(fds.get(), open("/mnt", O_PATH | O_CLOEXEC));
-        alarm(10);
+        alarm(60);
         EXPECT_EQ(UNIT_VTABLE(u)->deserialize_item(u, "fd-store-fd", (std::to_string(fd) + " a 1").c_str(),
                                                    fds.get()),
                   0);

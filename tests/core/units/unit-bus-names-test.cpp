@@ -3,6 +3,7 @@
 #include "tests/core/units/units-by-name.h"
 #include "tests/support/bus-peer.h"
 #include "tests/support/private-bus.h"
+#include "tests/support/waiting.h"
 
 struct UnitBusNames : UnitsByName {};
 
@@ -17,19 +18,20 @@ TEST_F(UnitBusNames, AreFollowedFromOwnerToOwner) {
     s->bus_name = strdup("org.example.A");
     s->timeout_start_usec = USEC_PER_MINUTE;
     s->bus_name_good = true;
-    const auto wait_until = [&](bool owned) {
-        for (int i = 0; i < 500 && s->bus_name_good != owned; i++)
-            if (cv_bus_process(bus.get(), nullptr) == 0)
-                cv_bus_wait(bus.get(), 10 * USEC_PER_MSEC);
-        EXPECT_EQ(s->bus_name_good, owned);
+    const auto expect_owned = [&](bool owned) {
+        EXPECT_TRUE(wait_until([&] {
+            while (s->bus_name_good != owned && cv_bus_process(bus.get(), nullptr) > 0)
+                ;
+            return s->bus_name_good == owned;
+        }));
     };
 
     ASSERT_EQ(unit_watch_bus_name(a, s->bus_name), 0);
     EXPECT_EQ(unit_watch_bus_name(a, s->bus_name), -EBUSY);
-    wait_until(false); // the answer to the first question
+    expect_owned(false); // the answer to the first question
     EXPECT_EQ(a->name_owner_call_slot, nullptr);
     ASSERT_GE(cv_bus_request_name(peer.get(), s->bus_name, 0), 0);
-    wait_until(true);
+    expect_owned(true);
     const char *owner;
     ASSERT_GE(cv_bus_get_unique_name(peer.get(), &owner), 0);
     EXPECT_STREQ(s->bus_name_owner, owner);
@@ -39,7 +41,7 @@ TEST_F(UnitBusNames, AreFollowedFromOwnerToOwner) {
     unit_unwatch_bus_name(b, s->bus_name);
     EXPECT_EQ(hashmap_get<Unit>(m->watch_bus, s->bus_name), a);
     ASSERT_GE(cv_bus_release_name(peer.get(), s->bus_name), 0);
-    wait_until(false);
+    expect_owned(false);
     unit_unwatch_bus_name(a, s->bus_name);
     EXPECT_TRUE(hashmap_isempty(m->watch_bus));
 }

@@ -12,6 +12,7 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/own-groups.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <filesystem>
 #include <sys/wait.h>
@@ -187,8 +188,7 @@ TEST_F(UnitExecution, FreezingAndCleaningHaveTheirTime) {
         s.meta.cgroup_realized = true;
         const auto wait_for = [&](FreezerState wanted) {
             FreezerState state = _FREEZER_STATE_INVALID;
-            for (int i = 0; i < 200 && state != wanted; i++, usleep(10000))
-                EXPECT_EQ(unit_freezer_state_kernel(u, &state), 0);
+            wait_until([&] { return unit_freezer_state_kernel(u, &state) < 0 || state == wanted; });
             EXPECT_EQ(state, wanted);
         };
         ASSERT_EQ(unit_freeze(u), 1);

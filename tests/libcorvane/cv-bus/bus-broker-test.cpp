@@ -4,6 +4,7 @@
 #include "tests/libcorvane/cv-bus/bus-pair.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/private-bus.h"
+#include "tests/support/waiting.h"
 
 #include <algorithm>
 #include <sys/mman.h>
@@ -56,6 +57,12 @@ protected:
         while (cv_bus_process(bus, nullptr) > 0)
             ;
         (void) cv_bus_wait(bus, wait);
+    }
+    template <typename Condition> static void work_until(cv_bus *bus, Condition holds) {
+        wait_until([&] {
+            work(bus);
+            return holds();
+        });
     }
     std::atomic<bool> done = false;
 };
@@ -171,8 +178,7 @@ TEST_F(Broker, TracksClientsUntilTheyAreReallyGone) {
     EXPECT_EQ(empty, 0);
 
     client.reset();
-    for (int i = 0; i < 50 && empty == 0; ++i)
-        work(bus.get());
+    work_until(bus.get(), [&] { return empty > 0; });
     EXPECT_EQ(cv_bus_track_count(track.get()), 0u);
     EXPECT_EQ(empty, 1);
 }
@@ -229,8 +235,7 @@ TEST_F(Broker, ManyTracksMayHoldOneClient) {
     const auto n_held = [&] {
         return std::ranges::count_if(tracks, [](const auto &t) { return cv_bus_track_count(t.get()) > 0; });
     };
-    for (int i = 0; i < 200 && n_held() > 0; ++i)
-        work(bus.get());
+    work_until(bus.get(), [&] { return n_held() == 0; });
     EXPECT_EQ(n_held(), 0);
     EXPECT_EQ(cv_bus_is_open(bus.get()), 1);
     EXPECT_EQ(cv_bus_track_add_name(tracks[0].get(), "org.freedesktop.DBus"), 1);
@@ -245,8 +250,7 @@ TEST_F(Broker, AClientTooManyIsLetGo) {
         ASSERT_EQ(cv_bus_request_name(clients[i % 2].get(), name.c_str(), 0), 1);
         ASSERT_EQ(cv_bus_track_add_name(track.get(), name.c_str()), 1);
     }
-    for (int i = 0; i < 200 && cv_bus_track_count(track.get()) == 520; ++i)
-        work(bus.get());
+    work_until(bus.get(), [&] { return cv_bus_track_count(track.get()) < 520; });
     EXPECT_LT(cv_bus_track_count(track.get()), 520u);
     EXPECT_GT(cv_bus_track_count(track.get()), 500u);
     EXPECT_EQ(cv_bus_is_open(bus.get()), 1);
@@ -319,7 +323,6 @@ TEST_F(Broker, DescriptorsStayWithTheirMessagesWhereUsersTakeTurns) {
         ASSERT_GE(cv_bus_send(sender.get(), m.get(), nullptr), 0);
     }
     ASSERT_GE(cv_bus_flush(sender.get()), 0);
-    for (int i = 0; i < 250 && came.size() < sent.size(); i++)
-        work(receiver.get());
+    work_until(receiver.get(), [&] { return came.size() >= sent.size(); });
     EXPECT_EQ(came, sent);
 }

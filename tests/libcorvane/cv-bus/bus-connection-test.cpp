@@ -7,6 +7,7 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <array>
 #include <fcntl.h>
@@ -258,11 +259,11 @@ TEST_F(Dialogue, NothingWaitsUnseenBehindTheDialogue) {
         ASSERT_EQ(cv_bus_attach_event(bus.get(), loop.get(), 0), 0);
         std::string replies;
         char buffer[4096];
-        for (int i = 0; i < 20 && replies.size() < 2 * reply_size; ++i) {
-            ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
+        wait_until([&] {
+            (void) cv_event_run(loop.get(), 0);
             const ssize_t n = read(peer.get(), buffer, sizeof buffer);
-            replies.append(buffer, n > 0 ? static_cast<size_t>(n) : 0);
-        }
+            return replies.append(buffer, n > 0 ? static_cast<size_t>(n) : 0).size() >= 2 * reply_size;
+        });
         EXPECT_EQ(replies.size(), 2 * reply_size) << n_fds[0] << n_fds[1];
     }
 }
@@ -369,8 +370,7 @@ TEST(BusSocket, TheLoopHearsThatNobodyAnswers) {
     ASSERT_EQ(cv_bus_call_method_async(bus.get(), nullptr, nullptr, "/", "a.b", "C", note, &seen, nullptr),
               1);
     ASSERT_EQ(cv_bus_add_filter(bus.get(), nullptr, note, &seen), 0);
-    for (int i = 0; i < 10; ++i)
-        ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
+    wait_until([&] { return cv_event_run(loop.get(), 0) < 0 || bus->state == BUS_CLOSED; });
     EXPECT_EQ(seen, "Connection terminated;Disconnected;");
     EXPECT_EQ(bus->state, BUS_CLOSED);
 }
@@ -418,9 +418,7 @@ TEST(BusSocket, WaitsForASocketThatAppears) {
     const OwnedFd listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     ASSERT_EQ(bind(listener.get(), reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
     ASSERT_EQ(listen(listener.get(), 1), 0);
-    for (int i = 0; i < 10 && bus->state == BUS_WATCH_BIND; ++i)
-        if (cv_bus_process(bus.get(), nullptr) == 0)
-            (void) cv_bus_wait(bus.get(), 100000);
+    wait_until([&] { return cv_bus_process(bus.get(), nullptr) < 0 || bus->state != BUS_WATCH_BIND; });
     EXPECT_EQ(bus->state, BUS_AUTHENTICATING);
 }
 
@@ -438,10 +436,7 @@ TEST(BusSocket, TalksToAProgram) {
     const pid_t program = bus->busexec_pid;
     EXPECT_GT(program, 0);
     auto hears = [&](const char *text) {
-        for (int i = 0; i < 200; ++i, usleep(10000))
-            if (text_of_file(folder.path("heard")).find(text) != std::string::npos)
-                return true;
-        return false;
+        return wait_until([&] { return text_of_file(folder.path("heard")).find(text) != std::string::npos; });
     };
     EXPECT_TRUE(hears("BEGIN"));
     ASSERT_EQ(cv_bus_emit_signal(bus.get(), "/", "a.b", "Later", nullptr), 1);
@@ -824,9 +819,7 @@ TEST(BusConnection, MayLoseItsLastReferenceAnywhere) {
                   nullptr),
               0);
     ASSERT_EQ(cv_bus_emit_signal(other.client.get(), "/", "a.b", "C", nullptr), 1);
-    for (int i = 0; i < 10 && owned; ++i)
-        ASSERT_GE(cv_event_run(loop.get(), 100000), 0);
-    EXPECT_EQ(owned, nullptr);
+    EXPECT_TRUE(wait_until([&] { return cv_event_run(loop.get(), 0) >= 0 && !owned; }));
 }
 
 TEST(BusConnection, BelongsToItsProcessAndItsSlots) {

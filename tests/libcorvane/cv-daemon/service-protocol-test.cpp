@@ -8,6 +8,7 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <gtest/gtest.h>
 #include <linux/capability.h>
@@ -82,10 +83,7 @@ TEST(Readiness, MessagesReachEveryFormOfAddress) {
         EXPECT_EQ(cv_pid_notify_with_fds(0, false, "X=1", many.data(), 254), -E2BIG);
         EXPECT_EQ(cv_notify_barrier(false, 20 * USEC_PER_MSEC), -ETIMEDOUT);
         EXPECT_EQ(manager.receive(), "BARRIER=1 +1");
-        std::thread answer([&] {
-            while (manager.receive() == "nothing")
-                usleep(1000);
-        });
+        std::thread answer([&] { wait_until([&] { return manager.receive() != "nothing"; }); });
         EXPECT_EQ(cv_notify_barrier(true, 10 * USEC_PER_SEC), 1);
         answer.join();
         EXPECT_EQ(getenv("NOTIFY_SOCKET"), nullptr);

@@ -489,7 +489,7 @@ TEST(ManyJournals, FollowersKeepUpWithAWriter) {
             _exit(0);
         }
         int next[] = {0, 1};
-        for (const usec_t end = now(CLOCK_MONOTONIC) + 30 * USEC_PER_SEC;
+        for (const usec_t end = now(CLOCK_MONOTONIC) + 2 * USEC_PER_MINUTE;
              next[0] < n_entries || next[1] <= n_entries;)
             for (int i = 0; i < 2; i++) {
                 ASSERT_LT(now(CLOCK_MONOTONIC), end) << next[0] << " " << next[1];

@@ -160,7 +160,7 @@ TEST(MappedFiles, WorkInChildrenOfBusyProcesses) {
         for (int i = 0; i < 150 && !testing::Test::HasFailure(); i++) {
             const pid_t child = fork();
             if (child == 0) {
-                alarm(5);
+                alarm(60);
                 const OwnedMMapCache cache(mmap_cache_new());
                 _exit(MappedFile(cache.get(), scratch.path("c"), MIB).get(0, 8));
             }

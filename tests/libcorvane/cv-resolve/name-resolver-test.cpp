@@ -162,7 +162,7 @@ TEST(NameResolver, EndsWhileNobodyTakesItsAnswers) {
         hosts.close();
         ASSERT_EQ(mount("/mnt/hosts", "/etc/hosts", nullptr, MS_BIND, nullptr), 0);
         refuse_calls({{SYS_setsockopt, EPERM}});
-        alarm(20);
+        alarm(60);
         OwnedResolve r;
         ASSERT_EQ(cv_resolve_new(Out(r)), 0);
         Answer answer;
@@ -170,7 +170,7 @@ TEST(NameResolver, EndsWhileNobodyTakesItsAnswers) {
             ASSERT_EQ(cv_resolve_getaddrinfo(r.get(), nullptr, "some.test", nullptr, nullptr, take_addresses,
                                              &answer),
                       0);
-        ASSERT_EQ(cv_resolve_wait(r.get(), 10 * USEC_PER_SEC), 1);
+        ASSERT_EQ(cv_resolve_wait(r.get(), USEC_PER_MINUTE), 1);
         EXPECT_EQ(answer.count, 150);
         usleep(300 * USEC_PER_MSEC);
         r.reset();

@@ -9,6 +9,7 @@
 #include "tests/support/own-groups.h"
 #include "tests/support/private-bus.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <fcntl.h>
 #include <limits.h>
@@ -35,9 +36,10 @@ TEST(ProcessTrees, ShowGroupsOfTheKernel) {
         make_group("/a/empty");
         const pid_t first = sleeper("/a"), second = sleeper("/a"), inner = sleeper("/a/_b.slice"),
                     other = sleeper("/other");
-        for (const pid_t pid : {first, second, inner, other}) // until each is "sleep"
-            while (!text_of_file("/proc/" + std::to_string(pid) + "/cmdline").starts_with("sleep"))
-                usleep(1000);
+        for (const pid_t pid : {first, second, inner, other})
+            wait_until([=] {
+                return text_of_file("/proc/" + std::to_string(pid) + "/cmdline").starts_with("sleep");
+            });
         ASSERT_EQ(xsetxattr(AT_FDCWD, "/sys/fs/cgroup/a/_b.slice", "user.delegate", "1", SIZE_MAX, 0), 0);
         ASSERT_EQ(xsetxattr(AT_FDCWD, "/sys/fs/cgroup/a/_b.slice", "user.x", "a\tb", SIZE_MAX, 0), 0);
 

@@ -5,6 +5,7 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/own-groups.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <atomic>
 #include <filesystem>
@@ -123,8 +124,7 @@ TEST(GroupMaking, ProcessesMigrate) {
         const pid_t idle = start_in_group("/from/a");
         EXPECT_EQ(cg_migrate_recursive("_corvane", "/from", "_corvane", "/to", CGROUP_REMOVE), 1);
         // Those that are just ending can't be moved any more, but whoever was missed would go on forking.
-        while (cg_is_empty_recursive("_corvane", "/from") == 0)
-            usleep(1000);
+        wait_until([] { return cg_is_empty_recursive("_corvane", "/from") != 0; });
         EXPECT_EQ(group_of(idle), "/to");
         EXPECT_GT(*left, 0) << "the processes ended by themselves";
         *left = 0;

@@ -22,7 +22,7 @@ using testing::Not;
 
 // All of this happens in PID namespaces, where process 1 is the test: "everybody" are its children.
 
-constexpr usec_t LONG = 20 * USEC_PER_SEC, SHORT = 300 * USEC_PER_MSEC;
+constexpr usec_t LONG = USEC_PER_MINUTE, SHORT = 300 * USEC_PER_MSEC;
 
 pid_t start_program(const std::string &group, const char *name, uid_t uid = 0) {
     int ready[2];

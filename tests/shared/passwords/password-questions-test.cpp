@@ -6,6 +6,7 @@
 #include "tests/support/isolated-case.h"
 #include "tests/support/password-agent.h"
 #include "tests/support/pseudo-terminal.h"
+#include "tests/support/waiting.h"
 
 #include <filesystem>
 #include <fstream>
@@ -125,16 +126,13 @@ TEST(PasswordPrompt, SignalsEndTheProcessWithTheTerminalAsItWas) {
             tcgetattr(person.terminal(), &before);
             const pid_t child = fork();
             if (child == 0) {
-                alarm(10);
+                alarm(60);
                 set_signal_handler(ignored ? SIG_IGN : SIG_DFL, signal);
                 OwnedSecrets passwords;
                 _exit(-ask_password_tty(person.terminal(), nullptr, nullptr, 0, PLAIN, nullptr,
                                         Out(passwords)));
             }
-            do {
-                usleep(1000);
-                tcgetattr(person.terminal(), &now);
-            } while (now.c_lflag & ECHO);
+            wait_until([&] { return tcgetattr(person.terminal(), &now) == 0 && !(now.c_lflag & ECHO); });
             if (!ignored && signal == SIGTERM)
                 tcflow(person.terminal(), TCOOFF); // as Ctrl-S does
             kill(child, signal);

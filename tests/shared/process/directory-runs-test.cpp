@@ -3,6 +3,7 @@
 #include "shared/process/directory-runs.h"
 #include "tests/support/captured-output.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -83,14 +84,10 @@ TEST_F(DirectoryRuns, TimeLimitEndsEverything) {
     int own = 0, announced = 1;
     ASSERT_EQ(sscanf(log().c_str(), "%d %d", &announced, &own), 2);
     EXPECT_EQ(own, announced);
-    bool gone = false;
-    for (int i = 0; i < 200 && !gone; i++, usleep(10000)) {
-        std::string state = "X";
-        if (kill(own, 0) == 0) // a zombie counts as gone: whoever reaps orphans may be slow
-            state = text_of_file("/proc/" + std::to_string(own) + "/stat");
-        gone = state == "X" || state.empty() || state.find(") Z") != std::string::npos;
-    }
-    EXPECT_TRUE(gone);
+    EXPECT_TRUE(wait_until([&] {
+        const std::string state = text_of_file("/proc/" + std::to_string(own) + "/stat");
+        return state.empty() || state.find(") Z") != std::string::npos; // a zombie, whose reaper may be slow
+    }));
 
     // A limit beyond what an alarm can hold is still a limit, not none and not zero.
     program("usr/a", "true");

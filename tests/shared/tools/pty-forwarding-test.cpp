@@ -8,6 +8,7 @@
 #include "tests/support/open-descriptors.h"
 #include "tests/support/pseudo-terminal.h"
 #include "tests/support/scratch-folder.h"
+#include "tests/support/waiting.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -54,12 +55,11 @@ public:
     // Until nothing moves for a moment. On a busy machine what was typed or printed may still be on its way
     // then, so who expects something of it says what.
     void run(const std::function<bool()> &has_come = [] { return true; }) {
-        for (int i = 0; i < 100; i++) {
+        wait_until([&] {
             while (cv_event_run(loop_.get(), 20 * USEC_PER_MSEC) > 0)
                 ;
-            if (has_come())
-                break;
-        }
+            return has_come();
+        });
     }
     int result = 1; // until the end
     int ends = 0;
@@ -231,8 +231,7 @@ TEST(PTYForward, TheProgramMayOutliveItsInput) {
             ASSERT_GE(dup2(from.get(), STDIN_FILENO), 0);
             ASSERT_GE(dup2(to.get(), STDOUT_FILENO), 0);
             Forwarding f(other);
-            for (int i = 0; i < 200 && waitpid(program, nullptr, WNOHANG) == 0; i++)
-                f.run();
+            f.run([=] { return waitpid(program, nullptr, WNOHANG) != 0; });
             f.run();
             EXPECT_EQ(f.result, 1); // this side of the terminal is still open
         });
