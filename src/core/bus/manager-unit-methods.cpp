@@ -3,6 +3,7 @@
 #include "basic/log/log.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/paths.h"
+#include "basic/text/string-vector.h"
 #include "basic/units/unit-names.h"
 #include "core/bus/bus-access.h"
 #include "core/bus/manager-methods.h"
@@ -19,6 +20,7 @@
 #include "core/unit-types/service.h"
 #include "core/units/unit-loading.h"
 #include "core/units/unit-queues.h"
+#include "core/units/unit-states.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-id128/identifier.h"
 
@@ -251,7 +253,9 @@ static int make_transient_unit(Manager *m, cv_bus_message *message, const char *
                                  unit_type_to_string(type));
     Unit *u;
     TRY(manager_load_unit(m, name, nullptr, error, &u));
-    if (!unit_is_pristine(u))
+    // A service goes on running when its file is removed. Slices need none, and may get settings meanwhile.
+    const bool in_use = type != UNIT_SLICE && !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u));
+    if (!unit_is_pristine(u) || in_use)
         return cv_bus_error_setf(error, MANAGER_ERROR("UnitExists"),
                                  "Unit %s was already loaded or has a fragment file.", name);
     TRY(set_ensure_put(made, nullptr, u));
@@ -289,9 +293,16 @@ static void undo_units(Manager *m, const Set *made) {
     for (const Unit *u : values<Unit>(made))
         if (u->job) // it starts: only the answer failed
             return;
-    for (Unit *u : values<Unit>(made))
+    OwnedStrings in_use; // slices with units in them
+    for (Unit *u : values<Unit>(made)) {
+        if (!UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)))
+            (void) strv_extend(InOut(in_use), u->id);
         (void) unit_start_over(u);
+    }
     manager_dispatch_load_queue(m);
+    for (const char *name : each_string(in_use))
+        (void) manager_add_job_by_name(m, JOB_START, name, JOB_IGNORE_DEPENDENCIES, nullptr, nullptr,
+                                       nullptr);
 }
 
 MANAGER_METHOD(manager_method_start_transient_unit) {

@@ -4,6 +4,7 @@
 #include "core/jobs/job-life.h"
 #include "core/unit-types/scope.h"
 #include "core/unit-types/service.h"
+#include "core/unit-types/slice.h"
 #include "core/units/unit-queues.h"
 #include "core/units/unit-states.h"
 #include "libcorvane/cv-id128/identifier.h"
@@ -340,6 +341,11 @@ TEST_F(ManagerUnits, CanBeMadeByClients) {
     EXPECT_STREQ(beside->description, "Beside");
     EXPECT_TRUE(made->job && !beside->job);
 
+    // A slice in use stays so.
+    as<Slice>(load("used.slice"))->state = SLICE_ACTIVE;
+    EXPECT_THAT(start("used.slice", "replace", "beside.slice", "Nonsense"), StartsWith("PropertyReadOnly: "));
+    EXPECT_TRUE(manager_get_unit(m, "used.slice")->job);
+
     // Also when another unit keeps it.
     load("b.target", "[Unit]\nDefaultDependencies=no\nWants=named.service\n")->perpetual = true;
     const auto start_named = [&](bool hold, const char *type = "simple", const char *second = "") {
@@ -352,10 +358,16 @@ TEST_F(ManagerUnits, CanBeMadeByClients) {
     EXPECT_EQ(start_named(false, "simple", "empty.service"),
               "BadUnitSetting: Unit empty.service has a bad unit file setting.");
     work_off_queues();
-    const Unit *const named = manager_get_unit(m, "named.service");
+    Unit *const named = manager_get_unit(m, "named.service");
     ASSERT_TRUE(named);
     EXPECT_EQ(named->load_state, UNIT_NOT_FOUND);
     EXPECT_FALSE(folder.has("transient/named.service"));
+
+    // Somebody's service goes on running without its file.
+    as<Service>(named)->state = SERVICE_RUNNING;
+    EXPECT_THAT(start_named(false), StartsWith("UnitExists: "));
+    ASSERT_EQ(manager_get_unit(m, "named.service"), named);
+    as<Service>(named)->state = SERVICE_DEAD;
     EXPECT_THAT(start_named(false), HasSubstr("/job/"));
     EXPECT_EQ(as<Service>(load("named.service"))->exec_command[SERVICE_EXEC_START]->command.next, nullptr);
 
