@@ -17,6 +17,7 @@
 #include "core/control-groups/cgroup-paths.h"
 #include "core/control-groups/cgroup-processes.h"
 #include "core/manager/manager.h"
+#include "core/unit-types/service.h"
 #include "core/units/unit-freezer.h"
 #include "core/units/unit-processes.h"
 #include "core/units/unit-queues.h"
@@ -386,6 +387,13 @@ static int read_processes(cv_bus_message *message, Unit *u, Set *processes, cv_b
     return cv_bus_message_exit_container(message);
 }
 
+// Nobody looks for processes when a service's cleaning or its wait for a restart ends.
+static bool ends_its_processes(Unit *u) {
+    return !UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)) &&
+           !(u->type == UNIT_SERVICE && IN_SET(as<Service>(u)->state, SERVICE_CLEANING, SERVICE_AUTO_RESTART,
+                                               SERVICE_AUTO_RESTART_QUEUED));
+}
+
 int bus_unit_method_attach_processes(cv_bus_message *message, void *unit, cv_bus_error *error) {
     Unit *u = static_cast<Unit *>(unit);
     TRY(mac_selinux_unit_access_check(u, message, "start", error));
@@ -400,7 +408,7 @@ int bus_unit_method_attach_processes(cv_bus_message *message, void *unit, cv_bus
     if (!unit_cgroup_delegate(u))
         return cv_bus_error_set(error, INVALID_ARGS,
                                 "Process migration not available on non-delegated units.");
-    if (UNIT_IS_INACTIVE_OR_FAILED(unit_active_state(u)))
+    if (!ends_its_processes(u))
         return cv_bus_error_set(error, INVALID_ARGS, "Unit is not active, refusing.");
 
     const OwnedSet processes(TRY_NEW(set_new(&pidref_hash_ops_free)));

@@ -3,6 +3,7 @@
 #include "core/bus/service-object.h"
 #include "core/bus/transient-units.h"
 #include "core/bus/unit-object.h"
+#include "core/unit-types/service.h"
 #include "tests/core/bus/bus-settings.h"
 
 #include <gmock/gmock.h>
@@ -129,6 +130,15 @@ TEST_F(UnitObject, MethodsCheckTheirArguments) {
     EXPECT_EQ(refusal(bus_unit_method_attach_processes, u, "sau", "", 0),
               "Process migration not available on non-delegated units.");
     EXPECT_EQ(refusal(bus_unit_method_unref, u, ""), "Unit has not been referenced yet.");
+
+    // Whatever came in there would go on beside a service that is dead.
+    Unit *delegating = load("c.service", "[Service]\nExecStart=/bin/true\nDelegate=yes\n");
+    for (const ServiceState state : {SERVICE_CLEANING, SERVICE_AUTO_RESTART}) {
+        as<Service>(delegating)->state = state;
+        EXPECT_EQ(refusal(bus_unit_method_attach_processes, delegating, "sau", "", 0),
+                  "Unit is not active, refusing.");
+    }
+    as<Service>(delegating)->state = SERVICE_DEAD;
 
     Unit *hiding = load("b.service", "[Service]\nExecStart=/bin/true\nInaccessiblePaths=-/srv -+/opt\n");
     for (const char *hidden : {"/srv", "/srv/a", "/opt/b"})
