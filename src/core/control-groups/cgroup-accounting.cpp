@@ -8,6 +8,7 @@
 #include "basic/numbers/number-parse.h"
 #include "basic/system/system-facts.h"
 #include "basic/text/word-split.h"
+#include "core/bus/unit-signals.h"
 #include "core/control-groups/bpf-firewall.h"
 #include "core/control-groups/cgroup-paths.h"
 #include "core/manager/manager.h"
@@ -300,6 +301,9 @@ int unit_cgroup_freezer_action(Unit *u, FreezerAction action) {
         log_unit_debug_errno(u, r, "Failed to obtain cgroup freezer state: %m");
     const bool already = kernel == target;
     if (already) {
+        // The kernel won't tell of a change that this one overtakes: whoever waits for it hears now.
+        const bool undone = u->freezer_state == (freeze ? FREEZER_THAWING : FREEZER_FREEZING);
+        (void) bus_unit_send_pending_freezer_message(u, undone);
         u->freezer_state = target;
         if (freeze)
             return 0;

@@ -1,5 +1,6 @@
 // The manager's methods on units and jobs.
 #include "basic/io/descriptor.h"
+#include "core/control-groups/cgroup-accounting.h"
 #include "core/execution/execution-records.h"
 #include "core/jobs/job-life.h"
 #include "core/unit-types/scope.h"
@@ -143,23 +144,40 @@ TEST(ManagerProcesses, FitIntoOneAnswer) {
     });
 }
 
-TEST_F(ManagerUnits, AnswerWhoWaitsForTheirFreezerWhenTheyGo) {
-    Unit *u = load("a.service", service);
-    const auto keep = [](cv_bus_message *message, void *place, cv_bus_error *) {
-        *static_cast<cv_bus_message **>(place) = cv_bus_message_ref(message);
-        return 1;
-    };
-    cv_bus_message *answer = nullptr;
-    OwnedSlot freezer;
-    ASSERT_GE(cv_bus_add_filter(buses.server.get(), Out(freezer), keep, &u->pending_freezer_invocation), 0);
-    ASSERT_GE(cv_bus_call_method_async(buses.client.get(), nullptr, nullptr, BUS_MANAGER_PATH,
-                                       BUS_MANAGER_NAME ".Manager", "FreezeUnit", keep, &answer, "s", u->id),
-              0);
-    EXPECT_TRUE(buses.settle());
-    ASSERT_TRUE(u->pending_freezer_invocation);
-    unit_free(u);
-    EXPECT_TRUE(buses.settle());
-    EXPECT_EQ(text_of(OwnedMessage(answer).get()), "FreezeCancelled: Freeze operation aborted");
+TEST(WaitingForFreezers, EndsWithTheUnitAndWhenSomebodyThawsIt) {
+    run_in_own_groups([] {
+        make_group("/init.scope"); // tells what the kernel can do
+        make_group("/a.service");
+        const auto keep = [](cv_bus_message *message, void *place, cv_bus_error *) {
+            *static_cast<cv_bus_message **>(place) = cv_bus_message_ref(message);
+            return 1;
+        };
+        for (const bool goes : {false, true}) {
+            ManagerWithClient manager;
+            BusPair &buses = manager.buses;
+            Unit *u = manager.load("a.service", ManagerUnits::service);
+            cv_bus_message *answer = nullptr;
+            OwnedSlot freezer;
+            ASSERT_GE(
+                cv_bus_add_filter(buses.server.get(), Out(freezer), keep, &u->pending_freezer_invocation), 0);
+            ASSERT_GE(cv_bus_call_method_async(buses.client.get(), nullptr, nullptr, BUS_MANAGER_PATH,
+                                               BUS_MANAGER_NAME ".Manager", "FreezeUnit", keep, &answer, "s",
+                                               u->id),
+                      0);
+            EXPECT_TRUE(buses.settle());
+            ASSERT_TRUE(u->pending_freezer_invocation);
+            if (goes)
+                unit_free(u);
+            else { // somebody else thaws it before it is frozen, and the kernel says nothing
+                u->cgroup_path = strdup("/a.service");
+                u->cgroup_realized = true;
+                u->freezer_state = FREEZER_FREEZING;
+                EXPECT_EQ(unit_cgroup_freezer_action(u, FREEZER_THAW), 0);
+            }
+            EXPECT_TRUE(buses.settle());
+            EXPECT_EQ(text_of(OwnedMessage(answer).get()), "FreezeCancelled: Freeze operation aborted");
+        }
+    });
 }
 
 // Users may mount something at paths with any bytes.
