@@ -224,6 +224,7 @@ int cv_bus_track_add_name(cv_bus_track *track, const char *name) {
         track->modified = true;
         return 1;
     }
+    const OwnedTrack keep(cv_bus_track_ref(track)); // other tracks' handlers may run meanwhile
     ++track->n_adding;
     r = cv_bus_get_name_creds(track->bus, name, 0, nullptr);
     --track->n_adding;

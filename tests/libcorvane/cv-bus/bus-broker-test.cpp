@@ -23,13 +23,17 @@ protected:
         if (!broker.runs())
             GTEST_SKIP() << "no message broker is installed";
     }
-    PlainBus connect(const char *description = nullptr) {
+    PlainBus begin_to_connect(const char *description = nullptr) {
         PlainBus bus;
         EXPECT_EQ(cv_bus_new(Out(bus)), 0);
         EXPECT_EQ(cv_bus_set_address(bus.get(), broker.address().c_str()), 0);
         EXPECT_EQ(cv_bus_set_bus_client(bus.get(), true), 0);
         EXPECT_EQ(cv_bus_set_description(bus.get(), description), 0);
         EXPECT_GE(cv_bus_start(bus.get()), 0);
+        return bus;
+    }
+    PlainBus connect(const char *description = nullptr) {
+        PlainBus bus = begin_to_connect(description);
         EXPECT_EQ(bus_ensure_running(bus.get()), 1);
         return bus;
     }
@@ -217,6 +221,27 @@ TEST_F(Broker, EndsInTheMiddleOfACall) {
     broker.stop();
     EXPECT_EQ(cv_event_loop(loop.get()), EXIT_FAILURE);
     EXPECT_EQ(seen, "Connection terminated;track;Disconnected;");
+}
+
+// The first question on a connection lets the handlers of others run.
+TEST_F(Broker, ATrackMayGoWhileItLearnsAName) {
+    const PlainBus client = connect(), bus = begin_to_connect();
+    const char *name;
+    ASSERT_EQ(cv_bus_get_unique_name(client.get(), &name), 0);
+    cv_bus_track *track = nullptr;
+    ASSERT_EQ(cv_bus_track_new(bus.get(), &track, nullptr, nullptr), 0);
+    OwnedTrack other;
+    ASSERT_EQ(cv_bus_track_new(
+                  bus.get(), Out(other),
+                  [](cv_bus_track *, void *last) {
+                      auto *&track = *static_cast<cv_bus_track **>(last);
+                      track = cv_bus_track_unref(track);
+                      return 1;
+                  },
+                  &track),
+              0);
+    EXPECT_EQ(cv_bus_track_add_name(track, name), 1);
+    EXPECT_EQ(track, nullptr);
 }
 
 // A broker takes 512 rules of a connection and refuses the next one, which ends the connection.
