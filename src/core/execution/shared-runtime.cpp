@@ -112,8 +112,7 @@ static int new_pair(int pair[2]) {
     return socketpair(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0, pair) < 0 ? -errno : 0;
 }
 
-// Adds what the context needs and the record lacks: whoever made it may have needed less.
-static int complete_record(ExecSharedRuntime *rt, const ExecContext *c) {
+int exec_shared_runtime_complete(ExecSharedRuntime *rt, const ExecContext *c) {
     if (needs_directories(c) && !rt->tmp_dir)
         TRY(setup_tmp_dirs(rt->id, &rt->tmp_dir, &rt->var_tmp_dir));
     if (exec_needs_network_namespace(c) && rt->netns_storage_socket[0] < 0)
@@ -130,7 +129,7 @@ int exec_shared_runtime_acquire(Manager *m, const ExecContext *c, const char *id
     check(ret);
     if (auto *known = hashmap_get<ExecSharedRuntime>(m->exec_shared_runtime_by_id, id)) {
         if (c)
-            TRY(complete_record(known, c));
+            TRY(exec_shared_runtime_complete(known, c));
         known->n_ref++;
         *ret = known;
         return 1;
@@ -147,7 +146,7 @@ int exec_shared_runtime_acquire(Manager *m, const ExecContext *c, const char *id
         remove_new_directory(rt->tmp_dir);
         remove_new_directory(rt->var_tmp_dir);
     });
-    TRY(complete_record(rt.get(), c));
+    TRY(exec_shared_runtime_complete(rt.get(), c));
     TRY(add_to_manager(m, rt.get()));
     remove_directories.dismiss();
     rt->n_ref = 1;

@@ -12,6 +12,9 @@ struct ExecSharedRuntime {
     int netns_storage_socket[2], ipcns_storage_socket[2];
 };
 
+// Adds what the context needs and the record lacks: whoever made it may have needed less.
+int exec_shared_runtime_complete(ExecSharedRuntime *rt, const ExecContext *c);
+
 CV_API_BEGIN
 // 1: a reference is in ret, 0: there is none and none is needed.
 int exec_shared_runtime_acquire(Manager *m, const ExecContext *c, const char *id, bool create,

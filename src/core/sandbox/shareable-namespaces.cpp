@@ -1,7 +1,9 @@
 #include "core/sandbox/shareable-namespaces.h"
 
+#include "basic/files/file-kinds.h"
 #include "basic/files/file-locks.h"
 #include "basic/io/descriptor.h"
+#include "basic/log/log.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/check.h"
@@ -72,8 +74,11 @@ int open_shareable_ns_path(const int ns_storage_socket[2], const char *path, uns
     const StorageLock lock(ns_storage_socket[0]);
     TRY(lock.result);
     OwnedFd fd;
-    if (TRY(peek(ns_storage_socket, fd)) > 0)
+    if (TRY(peek(ns_storage_socket, fd)) > 0) {
+        if (inode_same_at(fd.get(), "", AT_FDCWD, path, AT_EMPTY_PATH) == 0)
+            log_warning("The namespace %s isn't used: another one is shared already.", path);
         return 0;
+    }
     fd.reset(open(path, O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK));
     if (!fd)
         return -errno;

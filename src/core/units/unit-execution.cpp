@@ -90,11 +90,18 @@ int unit_get_invocation_path(Unit *u, char **ret) {
 // ---- Before a command starts ----
 
 static int join_shared_runtime(Unit *u, const ExecContext *c, ExecSharedRuntime **ret) {
+    // The state of older managers doesn't say what a unit shares: it goes on with its own.
+    if (MANAGER_IS_RELOADING(u->manager) &&
+        TRY(exec_shared_runtime_acquire(u->manager, c, u->id, false, ret)) > 0)
+        return 1;
     OwnedSet partners;
     TRY(unit_get_transitive_dependency_set(u, UNIT_ATOM_JOINS_NAMESPACE_OF, Out(partners)));
-    for (const Unit *other : values<Unit>(partners.get()))
-        if (TRY(exec_shared_runtime_acquire(u->manager, c, other->id, false, ret)) > 0)
+    for (const Unit *other : values<Unit>(partners.get())) {
+        const ExecRuntime *known = unit_get_exec_runtime(other); // perhaps begun by one that is gone
+        const char *id = known && known->shared ? known->shared->id : other->id;
+        if (TRY(exec_shared_runtime_acquire(u->manager, c, id, false, ret)) > 0)
             return 1;
+    }
     return 0;
 }
 
@@ -108,6 +115,8 @@ int unit_setup_exec_runtime(Unit *u) {
     ExecRuntime **runtime = runtime_of(u);
     check(runtime && c);
     ExecRuntime *const known = *runtime; // after a reload, with a part only
+    if (known && known->shared)
+        TRY(exec_shared_runtime_complete(known->shared, c)); // the settings may have changed
     if (known && (known->dynamic_creds || (known->shared && !c->dynamic_user)))
         return 0;
 
@@ -136,8 +145,8 @@ void unit_serialize_runtime(const Unit *u, FILE *f, FDSet *fds) {
     const ExecRuntime *runtime = unit_get_exec_runtime(u);
     if (!runtime)
         return;
-    // Whoever it was shared with may be unknown by then.
-    if (runtime->shared && !streq(runtime->shared->id, u->id))
+    // Names and partners may be others by then.
+    if (runtime->shared)
         (void) serialize_item(f, "shared-runtime", runtime->shared->id);
     if (!runtime->ephemeral_copy)
         return;

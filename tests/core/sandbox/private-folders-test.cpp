@@ -2,6 +2,7 @@
 
 #include "core/sandbox/shareable-namespaces.h"
 #include "fundamental/memory-blocks.h"
+#include "tests/support/captured-output.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/scratch-folder.h"
 
@@ -89,6 +90,10 @@ TEST(ShareableNamespaces, TheFirstMakesItAndTheOthersJoin) {
         EXPECT_EQ(reports[0].result + reports[1].result, 1);
         EXPECT_EQ(reports[0].where, reports[1].where);
         EXPECT_EQ(open_shareable_ns_path(storage, "/not/even/opened", CLONE_NEWNET), 0);
+        EXPECT_EQ(errors_of([&] {
+                      EXPECT_EQ(open_shareable_ns_path(storage, "/proc/self/ns/net", CLONE_NEWNET), 0);
+                  }),
+                  "The namespace /proc/self/ns/net isn't used: another one is shared already.\n");
     });
     for (int fd : {storage[0], storage[1], results[0], results[1]})
         close(fd);
