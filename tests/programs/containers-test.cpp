@@ -315,11 +315,10 @@ TEST(ContainerLog, GoesOnWhereSomebodyHungUpTheTerminal) {
         });
         machine.send(SIGHUP);
         EXPECT_TRUE(machine.logs("Reloading."));
-        machine.inside([] {
-            call_manager("ReloadUnit", "ss", "talk.service", "replace");
-            call_manager("StartUnit", "ss", "lost.service", "replace");
-        });
+        machine.inside([] { call_manager("ReloadUnit", "ss", "talk.service", "replace"); });
         EXPECT_TRUE(machine.logs("echo: here"));
+        EXPECT_TRUE(machine.logs("Reloaded talk.service.")); // a full terminal would lose the next reason
+        machine.inside([] { call_manager("StartUnit", "ss", "lost.service", "replace"); });
         EXPECT_TRUE(machine.logs("lost.service: Unable to locate executable '/nowhere/program'"));
     });
 }
