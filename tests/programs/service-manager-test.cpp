@@ -386,7 +386,7 @@ TEST(ServiceManager, TriggersWaitUntilJobsAreInstalled) {
         start("door.service");
         EXPECT_TRUE(machine.logs("door.service: Deactivated successfully."));
         start("door.service");
-        EXPECT_TRUE(machine.writes("helped", "helped\n"));
+        EXPECT_TRUE(machine.logs("helps.service: Deactivated successfully."));
         start("door.socket"); // while its service may still not start
         start("slow.service");
         start("door.service");
