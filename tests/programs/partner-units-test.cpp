@@ -38,9 +38,11 @@ TEST(PartnerUnits, BecomePartnersAtTheirNextStart) {
             machine.inside([] { call_manager("Reload", ""); });
         };
         const auto expect_own_file = [&](const std::string &name) {
-            machine.inside(
-                [&] { call_manager("ReloadUnit", "ss", ("one@" + name + ".service").c_str(), "replace"); });
-            EXPECT_TRUE(machine.writes(name, name + "\n"));
+            const std::string unit = "one@" + name + ".service";
+            EXPECT_TRUE(wait_until([&] { // a start that still runs swallows the reload
+                machine.inside([&] { call_manager("ReloadUnit", "ss", unit.c_str(), "replace"); });
+                return machine.text(name) == name + "\n";
+            })) << machine.text(name);
         };
         machine.unit("one@.service", text);
         machine.boot(all);
@@ -50,7 +52,7 @@ TEST(PartnerUnits, BecomePartnersAtTheirNextStart) {
             expect_own_file(name);
 
         machine.inside([] { call_manager("RestartUnit", "ss", "one@b.service", "replace"); });
-        EXPECT_TRUE(machine.loses("/srv/b")); // a start that still runs would swallow the reload
+        EXPECT_TRUE(machine.loses("/srv/b"));
         change("[Service]\nPrivateNetwork=yes\n");
         expect_own_file("b");
     });
