@@ -119,7 +119,7 @@ static bool main_exited(Service *s, ServiceResult f, pid_t pid, int code, int st
     service_keep_result(s, f);
 
     if (s->main_command && s->main_command->command.next && s->type == SERVICE_ONESHOT &&
-        f == SERVICE_SUCCESS)
+        s->state == SERVICE_START && f == SERVICE_SUCCESS)
         run_next_main(s);
     else {
         s->main_command = nullptr;
@@ -254,7 +254,9 @@ static void control_exited(Service *s, ServiceResult f, pid_t pid, int code, int
     if (s->state != SERVICE_RELOAD) // a failed reload doesn't fail the service
         service_keep_result(s, f);
 
-    if (s->control_command && s->control_command->command.next && f == SERVICE_SUCCESS)
+    // A stop breaks off what is left of a start or reload.
+    const bool broken_off = s->control_command_id < SERVICE_EXEC_STOP && s->state >= SERVICE_STOP;
+    if (s->control_command && s->control_command->command.next && f == SERVICE_SUCCESS && !broken_off)
         return run_next_control(s);
     s->control_command = nullptr;
     s->control_command_id = _SERVICE_EXEC_COMMAND_INVALID;

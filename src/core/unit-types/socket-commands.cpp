@@ -195,7 +195,9 @@ void socket_sigchld_event(Unit *u, pid_t pid, int code, int status) {
     finish_command(s, "Control process", socket_exec_command_to_string(s->control_command_id),
                    f == SOCKET_SUCCESS, pid, code, status);
     keep_first(s->result, f);
-    if (command && command->command.next && f == SOCKET_SUCCESS) {
+    // A stop breaks off what is left of a start.
+    const bool broken_off = s->control_command_id < SOCKET_EXEC_STOP_PRE && s->state >= SOCKET_STOP_PRE;
+    if (command && command->command.next && f == SOCKET_SUCCESS && !broken_off) {
         s->control_command = command;
         run_next(s);
     } else {

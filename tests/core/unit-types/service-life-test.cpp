@@ -61,6 +61,22 @@ TEST_F(ServiceLife, RestartsAsTheSettingsSay) {
     }
 }
 
+// Commands that were to follow the one at work don't begin any more.
+TEST_F(ServiceLife, AStopBreaksOffTheStart) {
+    for (const bool main : {true, false}) {
+        Service *s =
+            service("Type=oneshot\nExecStart=/bin/true\nExecStartPre=/bin/true\nExecStartPre=/bin/true");
+        s->state = SERVICE_STOP_SIGTERM;
+        (main ? s->main_pid : s->control_pid).pid = 4711;
+        s->main_pid_known = main;
+        (main ? s->main_command : s->control_command) =
+            s->exec_command[main ? SERVICE_EXEC_START : SERVICE_EXEC_START_PRE];
+        s->control_command_id = SERVICE_EXEC_START_PRE;
+        UNIT_VTABLE(&s->meta)->sigchld_event(&s->meta, 4711, CLD_EXITED, 0);
+        EXPECT_EQ(s->state, SERVICE_DEAD) << main;
+    }
+}
+
 TEST_F(ServiceLife, WaitsLongerForEachRestart) {
     Service *s = service("Restart=always\nRestartSec=1s\nRestartSteps=2\nRestartMaxDelaySec=100s");
     for (const usec_t seconds : {1, 10, 100, 100}) {
