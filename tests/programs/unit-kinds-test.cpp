@@ -31,6 +31,17 @@ TEST(UnitKinds, ServicesStartWhenTheirTypeSaysSo) {
     });
 }
 
+// Their group is empty between the two commands, which mustn't pass for their end.
+TEST(UnitKinds, ServicesWithoutAMainProcessStart) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("a@.service", "[Service]\nType=forking\nExitType=cgroup\nExecStartPre=/bin/true\n"
+                                   "ExecStart=/bin/sh -c 'sleep 100 &'\n");
+        machine.boot("a@1.service a@2.service a@3.service a@4.service a@5.service a@6.service a@7.service");
+        for (char name[] = "a@1.service: Changed start -> running"; name[2] < '8'; name[2]++)
+            EXPECT_TRUE(machine.logs(name));
+    });
+}
+
 TEST(UnitKinds, ClientsSignalServices) {
     in_small_machine([](SmallMachine &machine) {
         machine.folder.file("child", "trap 'echo child >> /srv/got' USR1; echo > /srv/up\n"

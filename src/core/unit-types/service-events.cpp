@@ -444,7 +444,7 @@ static void emptied_while_starting(Service *s) {
     if (IN_SET(s->type, SERVICE_NOTIFY, SERVICE_NOTIFY_RELOAD) && main_process_is_gone(s) &&
         !control_process_runs(s)) // nobody can say any more that the service is ready
         return service_enter_stop_post(s, SERVICE_FAILURE_PROTOCOL);
-    if (s->exit_type == SERVICE_EXIT_CGROUP && !main_process_is_good(s))
+    if (s->exit_type == SERVICE_EXIT_CGROUP && !main_process_is_good(s) && !control_process_runs(s))
         s->type == SERVICE_DBUS ? service_enter_running(s, SERVICE_SUCCESS) : service_enter_start_post(s);
     else if (pid_file_will_never_come(s))
         service_enter_stop_post(s, SERVICE_FAILURE_PROTOCOL);
