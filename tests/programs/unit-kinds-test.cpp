@@ -61,6 +61,17 @@ TEST(UnitKinds, ClientsSignalServices) {
     });
 }
 
+TEST(UnitKinds, ServicesLeaveNobodyWhenTheirLastCommandHangs) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("a.service", "[Service]\nKillMode=mixed\nRuntimeMaxSec=100ms\nTimeoutStopSec=200ms\n"
+                                  "ExecStart=/bin/sh -c 'sleep 100 & wait'\nExecStopPost=/bin/sleep 100\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.logs("a.service: Failed with result 'timeout'."));
+        EXPECT_TRUE(machine.logs("-> failed"));
+        EXPECT_EQ(machine.text("log").find("remains running"), std::string::npos);
+    });
+}
+
 TEST(UnitKinds, TimersRepeatAndCatchUp) {
     in_small_machine([](SmallMachine &machine) {
         const std::string ticks = "[Service]\nType=oneshot\nExecStart=/bin/sh -c 'echo tick >> /srv/%p'\n";

@@ -92,9 +92,9 @@ static void after_main_exit(Service *s, ServiceResult f) {
     case SERVICE_STOP_SIGKILL:
         return control ? void() : service_enter_stop_post(s, f);
     case SERVICE_STOP_POST:
-        return control ? void() : service_enter_signal(s, SERVICE_FINAL_SIGTERM, f);
     case SERVICE_FINAL_WATCHDOG:
-    case SERVICE_FINAL_SIGTERM:
+    case SERVICE_FINAL_SIGTERM: // others may be left
+        return control ? void() : service_enter_signal(s, SERVICE_FINAL_SIGTERM, f);
     case SERVICE_FINAL_SIGKILL:
         return control ? void() : service_enter_dead(s, f, true);
     default:
@@ -216,9 +216,9 @@ static void after_control_exit(Service *s, ServiceResult f) {
     case SERVICE_STOP_SIGKILL:
         return main ? void() : service_enter_stop_post(s, f);
     case SERVICE_STOP_POST:
-        return main ? void() : service_enter_signal(s, SERVICE_FINAL_SIGTERM, f);
     case SERVICE_FINAL_WATCHDOG:
-    case SERVICE_FINAL_SIGTERM:
+    case SERVICE_FINAL_SIGTERM: // others may be left
+        return main ? void() : service_enter_signal(s, SERVICE_FINAL_SIGTERM, f);
     case SERVICE_FINAL_SIGKILL:
         return main ? void() : service_enter_dead(s, f, true);
     case SERVICE_CLEANING:

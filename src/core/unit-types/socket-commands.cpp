@@ -171,7 +171,8 @@ static void after_last_command(Socket *s, SocketResult f) {
     case SOCKET_STOP_PRE_SIGKILL:
         return enter_stop_post(s, f);
     case SOCKET_STOP_POST:
-    case SOCKET_FINAL_SIGTERM:
+    case SOCKET_FINAL_SIGTERM: // others may be left
+        return enter_signal(s, SOCKET_FINAL_SIGTERM, f);
     case SOCKET_FINAL_SIGKILL:
         return enter_dead(s, f);
     case SOCKET_CLEANING:
