@@ -72,6 +72,22 @@ TEST(UnitKinds, ServicesLeaveNobodyWhenTheirLastCommandHangs) {
     });
 }
 
+// The old process has gone, and the new one hasn't told of itself yet.
+TEST(UnitKinds, ServicesExchangeTheirProcessAtAReload) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.folder.file("exchange",
+                            READY_SERVICE " 0 RELOADING=1 &\n"
+                                          "until grep -q '(RELOADING=1)' /srv/log; do sleep 0.05; done\n"
+                                          "kill $MAINPID; while kill -0 $MAINPID; do sleep 0.05; done\n");
+        machine.unit("a.service", "[Service]\nType=notify\nNotifyAccess=all\nExecStart=" READY_SERVICE "\n"
+                                  "ExecReload=/bin/sh /srv/exchange\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.logs("a.service: Changed start -> running"));
+        machine.inside([] { call_manager("ReloadUnit", "ss", "a.service", "replace"); });
+        EXPECT_TRUE(machine.logs("a.service: Changed reload -> reload-notify"));
+    });
+}
+
 TEST(UnitKinds, TimersRepeatAndCatchUp) {
     in_small_machine([](SmallMachine &machine) {
         const std::string ticks = "[Service]\nType=oneshot\nExecStart=/bin/sh -c 'echo tick >> /srv/%p'\n";

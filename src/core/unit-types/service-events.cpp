@@ -181,11 +181,16 @@ static void start_post_exited(Service *s, ServiceResult f) {
     failed ? service_enter_stop(s, SERVICE_FAILURE_PROTOCOL) : service_enter_running(s, SERVICE_SUCCESS);
 }
 
+// Only a process that may speak could still say that the reload is done.
+static bool reload_is_unanswered(const Service *s) {
+    return main_process_is_gone(s) && (service_notify_access(s) != NOTIFY_ALL || service_cgroup_good(s) == 0);
+}
+
 static void reload_exited(Service *s, ServiceResult f) {
     if (f == SERVICE_SUCCESS && service_load_pid_file(s, true) < 0)
         service_search_main_pid(s);
     s->reload_result = f;
-    if (s->notify_state == NOTIFY_RELOADING) // and says itself when it is done
+    if (s->notify_state == NOTIFY_RELOADING && !reload_is_unanswered(s)) // and says itself when it is done
         service_set_state(s, SERVICE_RELOAD_NOTIFY);
     else
         service_enter_running(s, SERVICE_SUCCESS);
@@ -464,6 +469,11 @@ void service_notify_cgroup_empty_event(Unit *u) {
         break;
     case SERVICE_RUNNING:
         service_enter_running(s, SERVICE_SUCCESS);
+        break;
+    case SERVICE_RELOAD_SIGNAL:
+    case SERVICE_RELOAD_NOTIFY: // nobody is left to say that it is done
+        if (nothing_runs)
+            service_enter_running(s, SERVICE_SUCCESS);
         break;
     case SERVICE_STOP: // the end of its command went unnoticed, as when user space started again
         if (nothing_runs)

@@ -108,6 +108,19 @@ TEST_F(ServiceLife, AConditionSkipsOrFails) {
     }
 }
 
+TEST_F(ServiceLife, AReloadEndsWithTheService) {
+    Service *s = service("Type=notify\nExecReload=/bin/false");
+    s->state = SERVICE_RELOAD;
+    s->notify_state = NOTIFY_RELOADING;
+    s->main_pid_known = true; // and gone
+    s->control_pid.pid = 4711;
+    UNIT_VTABLE(&s->meta)->sigchld_event(&s->meta, 4711, CLD_EXITED, 1);
+    EXPECT_EQ(s->state, SERVICE_DEAD);
+    s->state = SERVICE_RELOAD_NOTIFY;
+    UNIT_VTABLE(&s->meta)->notify_cgroup_empty(&s->meta);
+    EXPECT_EQ(s->state, SERVICE_DEAD);
+}
+
 TEST_F(ServiceLife, DoesWhatItsProcessesTell) {
     static constexpr struct {
         const char *line;
