@@ -22,6 +22,10 @@ void service_stop_watchdog(Service *s) {
 static int on_missing_sign(cv_event_source *source, usec_t, void *service) {
     Service *s = static_cast<Service *>(service);
     check(source == s->watchdog_event_source);
+    if (s->meta.freezer_state != FREEZER_RUNNING) { // it can't give any
+        service_reset_watchdog(s);
+        return 0;
+    }
     const TimeText limit = timespan_text(service_get_watchdog_usec(s), 1);
     if (s->meta.manager->service_watchdogs) {
         log_unit_error(&s->meta, "Watchdog timeout (limit %s)!", limit.text);

@@ -267,6 +267,13 @@ static bool service_needs_console(Unit *u) {
             (s->state >= SERVICE_RELOAD && s->state <= SERVICE_FINAL_SIGKILL));
 }
 
+static int service_thaw(Unit *u) {
+    Service *s = as<Service>(u);
+    if (service_keeps_watchdog(s->state)) // its signs of life are due from now on
+        service_reset_watchdog(s);
+    return unit_thaw_vtable_common(u);
+}
+
 constinit const UnitVTable service_vtable = {
     .object_size = sizeof(Service),
     .exec_context_offset = offsetof(Service, exec_context),
@@ -286,7 +293,7 @@ constinit const UnitVTable service_vtable = {
     .reload = service_reload,
     .clean = service_clean,
     .freeze = unit_freeze_vtable_common,
-    .thaw = unit_thaw_vtable_common,
+    .thaw = service_thaw,
     .can_clean = service_can_clean,
     .can_reload = service_can_reload,
     .serialize = service_serialize,

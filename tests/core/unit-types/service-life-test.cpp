@@ -96,6 +96,19 @@ TEST_F(ServiceLife, MemoryThatRanOutMayEndIt) {
     }
 }
 
+TEST_F(ServiceLife, AFrozenOneNeedsToGiveNoSigns) {
+    m->service_watchdogs = true;
+    Service *s = service("Type=notify");
+    s->state = SERVICE_RUNNING;
+    for (const FreezerState state : {FREEZER_FROZEN, FREEZER_RUNNING}) {
+        s->meta.freezer_state = state;
+        tell(s, "WATCHDOG_USEC=1000");
+        usleep(5000);
+        turn();
+        EXPECT_EQ(s->result, state == FREEZER_FROZEN ? SERVICE_SUCCESS : SERVICE_FAILURE_WATCHDOG);
+    }
+}
+
 TEST_F(ServiceLife, AConditionSkipsOrFails) {
     for (const auto &[status, state] : {std::pair{1, SERVICE_DEAD}, {255, SERVICE_FAILED}}) {
         Service *s = service("ExecCondition=/bin/false");
