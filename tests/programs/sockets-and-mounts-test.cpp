@@ -55,6 +55,44 @@ TEST(SocketsAndMounts, UnmountWhatTheKernelSays) {
     });
 }
 
+// Boots, and mounts with a command that is still at work afterwards.
+static void boot_and_mount_slowly(SmallMachine &machine, const std::string &service, const char *settings) {
+    machine.folder.file("slow", "#!/bin/sh\n/srv/mount \"$@\"; exec sleep 100\n");
+    machine.unit("slow.service", "[Service]\nType=oneshot\nExecStart=/bin/cp /usr/bin/mount /srv/mount\n"
+                                 "ExecStart=/bin/chmod 755 /srv/slow\n"
+                                 "ExecStart=/srv/mount --bind /srv/slow /usr/bin/mount\n");
+    machine.unit("run-data.mount",
+                 "[Mount]\nWhat=tmpfs\nWhere=/run/data\nType=tmpfs\n" + std::string(settings));
+    machine.unit("user.service", service);
+    machine.boot("slow.service user.service");
+    EXPECT_TRUE(machine.logs("default.target: Job"));
+    tell(machine, "StartUnit", "run-data.mount");
+    EXPECT_TRUE(machine.logs("run-data.mount: Changed mounting -> mounting-done"));
+}
+
+TEST(SocketsAndMounts, UnmountWhatIsJustMounted) {
+    in_small_machine([](SmallMachine &machine) {
+        boot_and_mount_slowly(machine, "[Service]\nExecStart=/bin/true\n", "");
+        tell(machine, "StopUnit", "run-data.mount");
+        EXPECT_TRUE(machine.logs("run-data.mount: Changed unmounting -> dead"));
+    });
+}
+
+// Also when the time of the command that mounted is up meanwhile.
+TEST(SocketsAndMounts, UnmountNothingThatAServiceStillUses) {
+    in_small_machine([](SmallMachine &machine) {
+        boot_and_mount_slowly(machine,
+                              "[Unit]\nPartOf=run-data.mount\nAfter=run-data.mount\n"
+                              "[Service]\nExecStart=/bin/sleep 100\nExecStop=/bin/sh -c '"
+                              "until grep \"unmounting-sigterm -[>]\" /srv/log; do sleep 0.1; done; "
+                              "sleep 0.3; grep -o /run/data /proc/mounts > /srv/seen'\n",
+                              "TimeoutSec=3s\n");
+        tell(machine, "StopUnit", "run-data.mount");
+        EXPECT_TRUE(machine.writes("seen", "/run/data\n"));
+        EXPECT_TRUE(machine.logs("run-data.mount: Changed unmounting -> dead"));
+    });
+}
+
 TEST(SocketsAndMounts, SocketsGoOnAfterReloadAndRestart) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("door.socket", "[Socket]\nListenStream=/srv/t\xc3\xbcr\n"

@@ -332,6 +332,14 @@ static void after_unmounting(Mount *m, MountResult f) {
     mount_enter_mounted(m, f);
 }
 
+// A stop that ended a command which had mounted already, or changes options, has more to do. One that still
+// waits for the users of the mount does all of it later.
+static bool is_still_to_unmount(const Mount *m) {
+    const Job *job = m->meta.job;
+    return m->from_proc_self_mountinfo && m->control_command_id != MOUNT_EXEC_UNMOUNT && job &&
+           job->state == JOB_RUNNING && IN_SET(job->type, JOB_STOP, JOB_RESTART);
+}
+
 void mount_sigchld_event(Unit *u, pid_t pid, int code, int status) {
     Mount *m = as<Mount>(u);
     if (pid != m->control_pid.pid)
@@ -347,6 +355,7 @@ void mount_sigchld_event(Unit *u, pid_t pid, int code, int status) {
     keep_first(remounting ? m->reload_result : m->result, f);
     finish_command(m, "Mount process", mount_exec_command_to_string(m->control_command_id),
                    f == MOUNT_SUCCESS, pid, code, status);
+    const bool unmounts_next = is_still_to_unmount(m);
     m->control_command_id = _MOUNT_EXEC_COMMAND_INVALID;
 
     switch (m->state) {
@@ -366,7 +375,11 @@ void mount_sigchld_event(Unit *u, pid_t pid, int code, int status) {
         break;
     case MOUNT_UNMOUNTING_SIGTERM:
     case MOUNT_UNMOUNTING_SIGKILL:
-        enter_dead_or_mounted(m, f);
+        if (unmounts_next) {
+            m->result = MOUNT_SUCCESS;
+            enter_unmounting(m);
+        } else
+            enter_dead_or_mounted(m, f);
         break;
     case MOUNT_CLEANING:
         keep_first(m->clean_result, f);
