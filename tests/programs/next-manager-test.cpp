@@ -184,6 +184,24 @@ TEST(NextManager, HearsWhatWasSaidBefore) {
     });
 }
 
+TEST(NextManager, HearsMaskedServices) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("a.service",
+                     "[Service]\nType=notify\nNotifyAccess=all\nExecStart=/bin/sh -c '" READY_SERVICE
+                     " & until test -e /srv/masked; do sleep 0.05; done; exec " READY_SERVICE
+                     " 0 STOPPING=1'\n");
+        machine.boot("a.service");
+        EXPECT_TRUE(machine.logs("a.service: Changed start -> running"));
+        machine.inside([] {
+            EXPECT_EQ(mkdir("/run/corvane/system.control", 0755), 0);
+            EXPECT_EQ(symlink("/dev/null", "/run/corvane/system.control/a.service"), 0);
+            call_manager("Reload", "");
+        });
+        machine.folder.file("masked", "");
+        EXPECT_TRUE(machine.logs("a.service: Changed running -> stop-sigterm"));
+    });
+}
+
 TEST(NextManager, KnowsWhoListensAndHolds) {
     if (!PrivateBus().runs())
         GTEST_SKIP() << "no message broker is installed";

@@ -118,6 +118,8 @@ static int read_stored_fd(Service *s, const char *value, FDSet *fds) {
         r = safe_atoi(polled.get(), &poll);
     TRY(r);
     const int stored = fd.release();
+    if (u->load_state != UNIT_LOADED && s->n_fd_store_max <= s->n_fd_store) // the file that allows it is gone
+        s->n_fd_store_max = static_cast<unsigned>(s->n_fd_store) + 1;
     r = service_add_fd_store(s, stored, name.get(), poll);
     if (r < 0)
         log_unit_debug_errno(u, r, "Failed to store deserialized fd %i, ignoring: %m", stored);
@@ -192,6 +194,15 @@ static int read_main_process(Service *s, const char *value, FDSet *fds) {
     return 0;
 }
 
+// The file of a running service may be masked, or not allow it to speak any more. But its watchdog goes on.
+static int read_notify_access(Service *s, const char *value) {
+    const bool is_watched = !IN_SET(service_get_watchdog_usec(s), usec_t(0), USEC_INFINITY);
+    if (s->notify_access == NOTIFY_NONE && s->notify_access_override < 0 &&
+        (is_watched || s->meta.load_state != UNIT_LOADED))
+        s->notify_access_override = notify_access_from_string(value);
+    return 0;
+}
+
 static int read_status_text(Service *s, const char *value) {
     char *text;
     TRY(cunescape(value, UnescapeFlags(), &text));
@@ -262,6 +273,11 @@ static constexpr StreamLine<Service> lines[] = {
          r.watchdog_override_enable ? write_number(f, key, r.watchdog_override_usec) : 0,
          read_watchdog_override(&r, value)),
     TIME_SPAN("watchdog-original-usec", watchdog_original_usec),
+    LINE("notify-access",
+         service_has_processes(r.state) && r.notify_access != NOTIFY_NONE
+             ? serialize_item(f, key, notify_access_to_string(r.notify_access))
+             : 0,
+         read_notify_access(&r, value)),
     TIME_SPAN("reload-begin-usec", reload_begin_usec),
     LINE("notify-state",
          r.notify_state == NOTIFY_UNKNOWN ? 0

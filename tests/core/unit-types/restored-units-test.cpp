@@ -3,6 +3,7 @@
 #include "core/unit-types/device.h"
 #include "core/unit-types/mount.h"
 #include "core/unit-types/scope.h"
+#include "core/unit-types/service.h"
 #include "core/unit-types/socket.h"
 #include "core/unit-types/timer.h"
 #include "core/units/unit-state-lines.h"
@@ -90,6 +91,15 @@ TEST_F(RestoredUnits, StayWhileNobodyCanListThem) {
             EXPECT_EQ(unit_active_state(u), listed ? UNIT_INACTIVE : UNIT_ACTIVE) << u->id;
         }
     }
+}
+
+TEST_F(RestoredUnits, MaskedServicesKeepTheirDescriptors) {
+    auto *s = unit<Service>("a.service");
+    s->meta.load_state = UNIT_MASKED;
+    const OwnedFDSet fds(fdset_new());
+    const std::string stored = std::to_string(fdset_put_dup(fds.get(), STDERR_FILENO)) + " x 0";
+    EXPECT_GE(UNIT_VTABLE(&s->meta)->deserialize_item(&s->meta, "fd-store-fd", stored.c_str(), fds.get()), 0);
+    EXPECT_EQ(s->n_fd_store, 1u);
 }
 
 // With its pipe gone, nothing may be left that a later start or the end of the unit trips over.
