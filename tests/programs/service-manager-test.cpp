@@ -697,6 +697,25 @@ TEST(ServiceManager, DoesWhatClientsAsk) {
     });
 }
 
+// Who has tried a service as a client's unit writes its file next, while it still runs.
+TEST(ServiceManager, UnitsOfClientsGiveWayToFiles) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.boot("");
+        EXPECT_TRUE(machine.logs("default.target: Job"));
+        machine.inside([] {
+            call_manager("StartTransientUnit", "ssa(sv)a(sa(sv))", "tried.service", "fail", 1, "ExecStart",
+                         "a(sasb)", 1, "/bin/sleep", 2, "sleep", "100", 0, 0);
+            std::ofstream("/etc/corvane/system/tried.service")
+                << "[Service]\nExecStart=/bin/sh -c 'echo written > /srv/tried'\n";
+            call_manager("Reload", "");
+            call_manager("StopUnit", "ss", "tried.service", "replace");
+            EXPECT_TRUE(wait_until([] { return access("/run/corvane/transient/tried.service", F_OK) < 0; }));
+            call_manager("StartUnit", "ss", "tried.service", "replace");
+        });
+        EXPECT_TRUE(machine.writes("tried", "written"));
+    });
+}
+
 TEST(ServiceManager, ReloadsKeepWhatClientsSet) {
     in_small_machine([](SmallMachine &machine) {
         machine.unit("limited.service", "[Service]\nExecStart=/bin/sleep 100\n");

@@ -8,6 +8,7 @@
 #include "basic/text/text-edit.h"
 #include "basic/units/unit-file-index.h"
 #include "basic/units/unit-names.h"
+#include "core/manager/generators.h"
 #include "core/manager/manager-jobs.h"
 #include "core/settings/settings-table.h"
 #include "core/units/unit-loading.h"
@@ -15,6 +16,7 @@
 #include "shared/labels/security-modules.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 static void drop_security_label(Unit *u) {
     free(u->access_selinux_context);
@@ -119,6 +121,13 @@ int unit_load_fragment(Unit *u) {
     r = unit_file_find_fragment(m->unit_id_map, m->unit_name_map, u->id, &fragment, Out(names));
     if (r < 0 && r != -ENOENT)
         return r;
+    // A client's unit that ran when the map was made has taken its file along, which may have hidden another.
+    const char *of_clients = m->lookup_paths.transient;
+    if (fragment && of_clients && path_startswith(fragment, of_clients) &&
+        faccessat(AT_FDCWD, fragment, F_OK, AT_SYMLINK_NOFOLLOW) < 0) {
+        manager_free_unit_name_maps(m);
+        return unit_load_fragment(u);
+    }
 
     OwnedString preferred;
     if (fragment) {
