@@ -172,15 +172,19 @@ TEST(NextManager, HearsWhatWasSaidBefore) {
         std::ofstream(generator) << "#!/bin/sh\ntest -e /srv/slow || exit 0\ntouch $1/up\n"
                                     "until test -e /srv/said; do sleep 0.05; done\n";
         ASSERT_EQ(chmod(generator.c_str(), 0755), 0);
-        machine.unit("a.service",
-                     "[Service]\nType=notify\nNotifyAccess=all\nExecStart=/bin/sh -c '"
-                     "until test -e /run/corvane/generator/up; do sleep 0.05; done; " READY_SERVICE
-                     " & sleep 0.3; echo said > /srv/said; wait'\n");
+        machine.unit(
+            "a.service",
+            "[Service]\nType=notify\nNotifyAccess=all\nExecStart=/bin/sh -c '"
+            "until test -e /run/corvane/generator/up; do sleep 0.05; done; " READY_SERVICE
+            " & dbus-send --peer=unix:path=/run/corvane/private --print-reply /org/freedesktop/corvane1 "
+            "org.freedesktop.corvane1.Manager.GetDefaultTarget > /srv/answer & "
+            "sleep 0.3; echo said > /srv/said; wait'\n");
         machine.boot("a.service");
         EXPECT_TRUE(machine.logs("a.service: Changed dead -> start"));
         machine.folder.file("slow", "");
         machine.send(SIGTERM);
         EXPECT_TRUE(machine.logs("a.service: Changed start -> running"));
+        EXPECT_TRUE(machine.writes("answer", "default.target"));
     });
 }
 

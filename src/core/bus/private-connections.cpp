@@ -150,7 +150,7 @@ static int open_socket(const char *path, OwnedFd &ret) {
 
 int bus_init_private(Manager *m) {
     check(m);
-    if (m->private_listen_fd >= 0)
+    if (m->private_listen_event_source)
         return 0;
     const char *folder = "/run";
     if (MANAGER_IS_USER(m)) {
@@ -163,8 +163,11 @@ int bus_init_private(Manager *m) {
     if (!path)
         return log_oom();
 
-    OwnedFd fd;
-    TRY(open_socket(path.get(), fd));
+    OwnedFd fd(m->private_listen_fd); // the former manager's
+    m->private_listen_fd = -1;
+    struct stat place;
+    if (!fd || lstat(path.get(), &place) < 0 || !S_ISSOCK(place.st_mode))
+        TRY(open_socket(path.get(), fd));
     OwnedEventSource source;
     const int r = cv_event_add_io(m->event, Out(source), fd.get(), EPOLLIN, bus_on_connection, m);
     if (r < 0)

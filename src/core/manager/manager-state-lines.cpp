@@ -232,6 +232,9 @@ static constexpr StreamLine<Handover> lines[] = {
     LINE("notify-socket", r.m->notify_fd < 0 ? 0 : serialize_item(f, key, r.m->notify_socket),
          free_and_strdup(&r.m->notify_socket, value)),
     CHANNEL("cgroups-agent-fd", cgroups_agent_fd, cgroups_agent_event_source),
+    // Who connects now waits. The manager of another root may need a security label of its own.
+    LINE("private-bus-fd", r.switching_root ? 0 : serialize_fd(f, fds, key, r.m->private_listen_fd),
+         read_channel(value, fds, &r.m->private_listen_fd, &r.m->private_listen_event_source)),
     LINE("restrict-fs-rules-fd", lsm_bpf_serialize(r.m, f, fds), lsm_bpf_deserialize(r.m, value, fds)),
     LINE("user-lookup", write_user_lookup(r.m, key, f, fds), read_user_lookup(r.m, value, fds)),
 
