@@ -235,13 +235,13 @@ int unit_set_slice(Unit *u, Unit *slice) {
         return -EOPNOTSUPP;
     if (u->type == UNIT_SLICE)
         return -EINVAL;
-    if (unit_active_state(u) != UNIT_INACTIVE)
+    const Unit *before = UNIT_GET_SLICE(u);
+    if (before && unit_active_state(u) != UNIT_INACTIVE) // without one its file was missing until now
         return -EBUSY;
     if (slice->type != UNIT_SLICE)
         return -EINVAL;
     if (unit_has_name(u, SPECIAL_INIT_SCOPE) && !unit_has_name(slice, SPECIAL_ROOT_SLICE))
         return -EPERM;
-    const Unit *before = UNIT_GET_SLICE(u);
     if (before == slice)
         return 0;
     if (before && u->cgroup_realized)

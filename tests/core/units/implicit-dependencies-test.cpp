@@ -37,6 +37,9 @@ TEST_F(ImplicitDependencies, AUnitChangesItsSliceOnlyWhileItRests) {
     EXPECT_EQ(unit_set_slice(u, slice), -EBUSY);
     as<Service>(u)->state = SERVICE_RUNNING;
     EXPECT_EQ(unit_set_slice(u, other), -EBUSY);
+    Unit *back = make("back.service"); // whose file was away when all units were read
+    as<Service>(back)->state = SERVICE_RUNNING;
+    EXPECT_EQ(unit_set_slice(back, slice), 1);
 }
 
 TEST_F(ImplicitDependencies, EachUnitHasASliceToBeginWith) {
