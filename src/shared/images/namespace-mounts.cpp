@@ -129,9 +129,11 @@ static int clone_mount(const Source &source, bool read_only) {
                             OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH));
     if (!clone)
         return log_debug_errno(errno, "Failed to open mount point \"%s\": %m", source.path.get());
-    const int r = add_mount_attributes(clone.get(), read_only ? MS_RDONLY : 0, -EBADF);
-    return r < 0 ? log_debug_errno(r, "Failed to set mount flags for \"%s\": %m", source.path.get())
-                 : clone.release();
+    // What the target mounts in it later must not appear in the source, too.
+    mount_attr change = {.attr_set = read_only ? MOUNT_ATTR_RDONLY : 0U, .propagation = MS_SLAVE};
+    return mount_setattr(clone.get(), "", AT_EMPTY_PATH, &change, sizeof change) < 0
+               ? log_debug_errno(errno, "Failed to set mount flags for \"%s\": %m", source.path.get())
+               : clone.release();
 }
 
 static int attach_image(DissectedImage *image, const Destination &to) {

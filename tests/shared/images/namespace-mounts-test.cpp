@@ -96,6 +96,8 @@ void test_binding() {
     const ScratchFolder scratch;
     const std::string folder = scratch.folder("folder"), file = scratch.file("folder/file", "text"),
                       link = scratch.link("link", "folder/file");
+    ASSERT_EQ(mount(folder.c_str(), folder.c_str(), nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(mount(nullptr, folder.c_str(), nullptr, MS_SHARED, nullptr), 0);
     const OtherProcess other;
     EXPECT_EQ(other.bind(folder, "/run/new/place"), 0);
     EXPECT_EQ(other.bind(link, "/run/other/file", true), 0);
@@ -107,6 +109,9 @@ void test_binding() {
     ASSERT_EQ(stat("/run/other/file", &status), 0); // the inode below, which this process sees
     EXPECT_TRUE(S_ISREG(status.st_mode) && status.st_size == 0 && !(status.st_mode & 0111));
     EXPECT_TRUE(std::filesystem::is_empty("/run/new/place"));
+    EXPECT_EQ(other.bind(folder, "/run/new/place/inner"), 0);
+    EXPECT_EQ(text_of_file(other.sees("/run/new/place/inner/file")), "text");
+    EXPECT_TRUE(std::filesystem::is_empty(folder + "/inner")); // nobody else sees it
 
     EXPECT_EQ(other.bind(folder, "/run/nowhere", false, false), -ENOENT);
     EXPECT_EQ(other.bind("/run/missing", "/run/nowhere"), -ENOENT);
