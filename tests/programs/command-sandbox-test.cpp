@@ -482,18 +482,22 @@ TEST(CommandSandbox, DiskImagesInItsTree) {
         unknown.file("usr/share/unknown", "for nobody knows which system\n");
         tool.file("usr/lib/extension-release.d/extension-release.tool", "ID=_any\n");
         tool.file("usr/share/tool", "tool\n");
-        const std::string data_image = copy_of_image(machine, "data.raw", data);
+        const std::string data_image = copy_of_image(machine, "data.raw", data),
+                          tool_image = copy_of_image(machine, "tool.raw", tool);
         machine.unit("a.service",
-                     "[Service]\nMountImages=" + data_image +
-                         ":/run/data\nExtensionImages=" + copy_of_image(machine, "tool.raw", tool) + " -" +
-                         copy_of_image(machine, "unknown.raw", unknown) +
+                     "[Service]\nMountImages=" + data_image + ":/run/data\nExtensionImages=" + tool_image +
+                         " -" + copy_of_image(machine, "unknown.raw", unknown) +
                          "\nExecStart=/bin/sh -c 'cat /run/data/word /usr/share/tool > /srv/seen; "
                          "test -e /usr/share/unknown || echo fits >> /srv/seen; "
                          "until cat /run/later/word; do sleep 0.1; done > /srv/later; "
                          "touch /run/data/new && echo writable >> /srv/later; "
                          "touch /run/later/new || echo read-only >> /srv/later; exec sleep 100'\n");
-        machine.boot("a.service");
+        machine.unit("b.service",
+                     "[Service]\nType=oneshot\nPrivateDevices=yes\nExtensionImages=" + tool_image +
+                         "\nExecStart=/bin/sh -c 'cat /usr/share/tool > /srv/closed'\n");
+        machine.boot("a.service b.service");
         EXPECT_TRUE(machine.writes("seen", "data\ntool\nfits\n"));
+        EXPECT_TRUE(machine.writes("closed", "tool\n"));
         machine.inside([&] {
             OwnedBus bus;
             BusError error;

@@ -375,7 +375,7 @@ static int allow_devices(Unit *u, const ExecContext *c, CGroupContext *group) {
         return 0;
     constexpr auto read_write =
         static_cast<CGroupDevicePermissions>(CGROUP_DEVICE_READ | CGROUP_DEVICE_WRITE);
-    if (c->root_image || c->n_mount_images > 0) {
+    if (c->root_image || c->n_mount_images > 0 || c->n_extension_images > 0) {
         for (const char *node : {"/dev/loop-control", "/dev/mapper/control"})
             TRY(cgroup_context_add_device_allow(group, node, read_write));
         for (const char *kind : {"block-loop", "block-blkext", "block-device-mapper"})
