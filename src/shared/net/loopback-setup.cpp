@@ -60,6 +60,9 @@ int loopback_setup() {
     int r = cv_netlink_open(Out(nl));
     if (r < 0)
         return log_warning_errno(r, "Failed to open netlink, ignoring: %m");
+    // Once it is up, the kernel adds both addresses itself. Had it ::1 before that, the kernel would check
+    // the address first, and whoever listens there at once would fail.
+    const int started = bring_up(nl.get());
     r = add_address(nl.get(), AF_INET, 8, {.in = {htonl(INADDR_LOOPBACK)}}, "127.0.0.1");
     if (r < 0)
         return log_warning_errno(r, "Failed to enqueue IPv4 loopback address add request, ignoring: %m");
@@ -67,7 +70,6 @@ int loopback_setup() {
     if (r < 0)
         return log_warning_errno(r, "Failed to enqueue IPv6 loopback address add request, ignoring: %m");
 
-    const int started = bring_up(nl.get());
     if (started >= 0) {
         log_debug("Successfully brought loopback interface up");
         return 0;

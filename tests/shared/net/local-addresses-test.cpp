@@ -1,5 +1,6 @@
 #include "shared/net/local-addresses.h"
 
+#include "basic/io/descriptor.h"
 #include "fundamental/memory-blocks.h"
 #include "libcorvane/cv-netlink/netlink-connection.h"
 #include "libcorvane/cv-netlink/route-messages.h"
@@ -8,6 +9,7 @@
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <net/if.h>
+#include <sched.h>
 #include <string>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -126,6 +128,22 @@ TEST(LoopbackSetup, BringsAddressesUp) {
         __user_cap_data_struct none[2] = {};
         ASSERT_EQ(syscall(SYS_capset, &header, none), 0);
         EXPECT_EQ(loopback_setup(), -EPERM);
+    });
+}
+
+TEST(LoopbackSetup, AddressesServeAtOnce) {
+    run_isolated(own_network, [] {
+        for (int i = 0; i < 50; i++) {
+            ASSERT_EQ(unshare(CLONE_NEWNET), 0);
+            EXPECT_EQ(loopback_setup(), 0);
+            const OwnedFd listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+            const sockaddr_in6 address = {.sin6_family = AF_INET6,
+                                          .sin6_port = 0,
+                                          .sin6_flowinfo = 0,
+                                          .sin6_addr = IN6ADDR_LOOPBACK_INIT,
+                                          .sin6_scope_id = 0};
+            EXPECT_EQ(bind(listener.get(), reinterpret_cast<const sockaddr *>(&address), sizeof address), 0);
+        }
     });
 }
 
