@@ -1,6 +1,7 @@
 #include "programs/executor/command-environment.h"
 
 #include "basic/cgroup/layout.h"
+#include "basic/files/directory-entries.h"
 #include "basic/log/log.h"
 #include "basic/terminal/terminal-device.h"
 #include "basic/text/binary-text.h"
@@ -77,9 +78,13 @@ static int add_memory_pressure(const StartedCommand &c, strv *variables) {
 static int add_credentials(const StartedCommand &c, strv *variables) {
     OwnedString directory;
     TRY(exec_context_get_credential_directory(&c.context, &c.params, c.params.unit_id, Out(directory)));
-    return directory && access(directory.get(), F_OK) == 0
-               ? strv_extend_assignment(variables, "CREDENTIALS_DIRECTORY", directory.get())
-               : 0;
+    if (!directory)
+        return 0;
+    // One without anything in it was just made for another command, and goes again.
+    const int empty = dir_is_empty_at(AT_FDCWD, directory.get(), false);
+    return empty > 0 || empty == -ENOENT
+               ? 0
+               : strv_extend_assignment(variables, "CREDENTIALS_DIRECTORY", directory.get());
 }
 
 static int add_search_path(const StartedCommand &c, strv *variables) {

@@ -1,7 +1,7 @@
 #include "core/execution/unit-credentials.h"
 
 #include "basic/files/directory-entries.h"
-#include "basic/files/file-locks.h"
+#include "basic/files/file-opening.h"
 #include "basic/files/file-reading.h"
 #include "basic/files/mount-ids.h"
 #include "basic/files/proc-descriptor.h"
@@ -523,17 +523,19 @@ int exec_setup_credentials(const ExecContext *c, const ExecParameters *p, const 
         return -EINVAL;
     const OwnedString parent = TRY_NEW(path_join(prefix, "credentials")),
                       final = TRY_NEW(path_join(parent.get(), unit));
-    TRY(make_directory(parent.get(), 0755));
-    TRY(make_directory(final.get(), 0700));
-    // Two commands of a unit may start together, and the first one removes what stays empty.
-    const OwnedFd turn(open(final.get(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    (void) lock_generic(turn.get(), LOCK_TYPE_BSD, LOCK_EX);
-    TRY(make_directory(final.get(), 0700));
+    // Commands of a unit may start together, and each removes what stays empty.
+    int r;
+    do {
+        TRY(make_directory(parent.get(), 0755));
+        r = xopenat_lock(AT_FDCWD, final.get(), O_RDONLY | O_DIRECTORY | O_CREAT | O_CLOEXEC, XOPEN_LABEL,
+                         0700, LOCK_TYPE_BSD, LOCK_EX);
+    } while (r == -ENOENT);
+    const OwnedFd turn(TRY(r));
 
     const CredentialSetUp set_up{*c, *p, unit, uid, gid, final.get()};
     constexpr char name[] = "(cv-mkdcreds)";
     pid_t child;
-    int r = safe_fork(name, FORK_DEATHSIG_SIGTERM | FORK_NEW_MOUNTNS, &child);
+    r = safe_fork(name, FORK_DEATHSIG_SIGTERM | FORK_NEW_MOUNTNS, &child);
     if (r == 0)
         _exit(mount_for_everybody(set_up));
     if (r < 0 && !ERRNO_IS_NOT_SUPPORTED(r) && !ERRNO_IS_PRIVILEGE(r))

@@ -18,6 +18,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -222,6 +223,29 @@ TEST(UnitCredentials, RefuseWhatIsMissingOrTooLarge) {
         nothing.load("nowhere", "nowhere");
         EXPECT_EQ(nothing.set_up(), 0);
         EXPECT_FALSE(std::filesystem::exists(nothing.directory()));
+    });
+}
+
+// Where there are none, the directory comes and goes meanwhile.
+TEST(UnitCredentials, AreSetUpForSeveralCommandsAtOnce) {
+    on_a_machine([] {
+        pid_t commands[4];
+        for (pid_t &command : commands) {
+            command = fork();
+            if (command == 0) {
+                UnitWithCredentials u;
+                u.import("nowhere");
+                int r = 0;
+                for (int i = 0; i < 50 && r == 0; i++)
+                    r = u.set_up();
+                _exit(r != 0);
+            }
+        }
+        for (const pid_t command : commands) {
+            int status = -1;
+            EXPECT_EQ(waitpid(command, &status, 0), command);
+            EXPECT_EQ(status, 0);
+        }
     });
 }
 
