@@ -6,10 +6,12 @@
 #include "basic/files/temporary-files.h"
 #include "basic/io/streams.h"
 #include "basic/log/log.h"
+#include "basic/process/process-facts.h"
 #include "basic/text/text-edit.h"
 #include "fundamental/result.h"
 
 #include <stdarg.h>
+#include <sys/single_threaded.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -20,8 +22,12 @@ int fflush_sync_and_check(FILE *f) {
 }
 
 int fchmod_umask(int fd, mode_t mode) {
-    const mode_t mask = umask(0777);
-    umask(mask);
+    // umask() tells the mask only by changing it, and it is that of all threads.
+    mode_t mask;
+    if (__libc_single_threaded || get_process_umask(0, &mask) < 0) {
+        mask = umask(0777);
+        umask(mask);
+    }
     return fchmod(fd, mode & ~mask) < 0 ? -errno : 0;
 }
 

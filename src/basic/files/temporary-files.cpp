@@ -17,11 +17,8 @@
 
 int mkostemp_safe(char *pattern) {
     check(pattern);
-    const mode_t old = umask(077);
-    const int fd = mkostemp(pattern, O_CLOEXEC);
-    const int error = errno;
-    umask(old);
-    return fd < 0 ? -error : fd;
+    const int fd = mkostemp(pattern, O_CLOEXEC); // with the mode 0600
+    return fd < 0 ? -errno : fd;
 }
 
 int fmkostemp_safe(char *pattern, const char *mode, FILE **ret) {

@@ -3,6 +3,7 @@
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-opening.h"
 #include "basic/files/inode-flags.h"
+#include "basic/files/proc-descriptor.h"
 #include "basic/files/regular-files.h"
 #include "basic/files/syncing.h"
 #include "basic/files/temporary-files.h"
@@ -16,6 +17,7 @@
 
 #include <linux/fs.h>
 #include <string.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 // ---- What belongs to a file ----
@@ -109,14 +111,24 @@ static void set_attributes(int fd, unsigned value, unsigned mask) {
         (void) chattr_full(fd, nullptr, value, mask, nullptr, nullptr, CHATTR_FALLBACK_BITWISE);
 }
 
+// Where a folder says which rights its new files have, the mask has no say.
+static bool has_default_rights(int dir_fd, const char *path) {
+    const OwnedFd folder(open_parent_at(dir_fd, path, O_PATH | O_CLOEXEC, 0));
+    return folder && getxattr(ProcFdPath(folder.get()), "system.posix_acl_default", nullptr, 0) > 0;
+}
+
+// A new file gets the mode without the mask. That belongs to all threads, so it stays.
 static int open_target(int dir_fd, const char *path, int open_flags, mode_t mode, CopyFlags copy_flags,
                        OwnedFd &ret) {
-    const mode_t old_mask = umask(0);
-    const int fd = xopenat_lock(dir_fd, path, open_flags | O_WRONLY | O_CREAT | O_CLOEXEC | O_NOCTTY,
-                                copy_flags & COPY_LABEL ? XOPEN_LABEL : XOpenFlags(), mode,
-                                copy_flags & COPY_LOCK_BSD ? LOCK_TYPE_BSD : LOCK_TYPE_NONE, LOCK_EX);
-    umask(old_mask);
-    ret.reset(TRY(fd));
+    const auto open_with = [&](int flags) {
+        return xopenat_lock(dir_fd, path, open_flags | flags | O_WRONLY | O_CREAT | O_CLOEXEC | O_NOCTTY,
+                            copy_flags & COPY_LABEL ? XOPEN_LABEL : XOpenFlags(), mode,
+                            copy_flags & COPY_LOCK_BSD ? LOCK_TYPE_BSD : LOCK_TYPE_NONE, LOCK_EX);
+    };
+    const int fd = is_empty(path) ? -EEXIST : open_with(O_EXCL);
+    if (fd >= 0 && !has_default_rights(dir_fd, path))
+        (void) fchmod(fd, mode);
+    ret.reset(TRY(fd == -EEXIST && !(open_flags & O_EXCL) ? open_with(0) : fd));
     return 0;
 }
 

@@ -2,6 +2,8 @@
 
 #include "basic/files/file-kinds.h"
 #include "basic/files/file-reading.h"
+#include "basic/files/file-writing.h"
+#include "basic/files/temporary-files.h"
 #include "basic/io/descriptor.h"
 #include "basic/text/text-edit.h"
 #include "basic/users/user-identity.h"
@@ -12,6 +14,8 @@
 #include <atomic>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <string>
 #include <sys/file.h>
 #include <sys/mount.h>
@@ -349,4 +353,54 @@ TEST_F(Copying, ALockedCopyIsTheCallers) {
     const OwnedFd other(open(path("b").c_str(), O_RDONLY | O_CLOEXEC));
     EXPECT_LT(flock(other.get(), LOCK_EX | LOCK_NB), 0);
     EXPECT_EQ(status_of("b").st_mode & 0777, 0640u);
+}
+
+// Its list of rights gives others none. The file's own mode mustn't bring them back.
+TEST_F(Copying, AFolderMayLimitTheRightsOfItsFiles) {
+    constexpr struct {
+        posix_acl_xattr_header header;
+        posix_acl_xattr_entry lines[3];
+    } list = {{POSIX_ACL_XATTR_VERSION}, {{ACL_USER_OBJ, 7}, {ACL_GROUP_OBJ, 5}, {ACL_OTHER, 0}}};
+    write_text("a", "text");
+    const auto copy_to = [&](int dir_fd, const std::string &to) {
+        return copy_file_at_full(AT_FDCWD, path("a").c_str(), dir_fd, to.c_str(), 0, 0664, 0, 0, CopyFlags(),
+                                 nullptr, nullptr);
+    };
+    EXPECT_EQ(copy_to(AT_FDCWD, path("b")), 0);
+    EXPECT_EQ(status_of("b").st_mode & 0777, 0664u);
+    const OwnedFd open_file(open(path("b").c_str(), O_RDWR | O_TRUNC | O_CLOEXEC));
+    EXPECT_EQ(copy_to(open_file.get(), ""), 0);
+    EXPECT_EQ(text_of("b"), "text");
+    if (setxattr(folder.c_str(), "system.posix_acl_default", &list, sizeof list, 0) < 0)
+        GTEST_SKIP() << "this file system has no such lists";
+    EXPECT_EQ(copy_to(AT_FDCWD, path("c")), 0);
+    EXPECT_EQ(status_of("c").st_mode & 0777, 0640u);
+}
+
+TEST_F(Copying, OtherThreadsMakeTheirFilesAsUsual) {
+    write_text("a", "text");
+    const mode_t mask = umask(022);
+    std::atomic<bool> stop = false;
+    std::thread writer([&] {
+        while (!stop) {
+            std::string temporary = path("temporary-XXXXXX");
+            const OwnedFd fd(mkostemp_safe(temporary.data()));
+            (void) copy_file_at_full(AT_FDCWD, path("a").c_str(), AT_FDCWD, path("b").c_str(), 0, 0644, 0, 0,
+                                     CopyFlags(), nullptr, nullptr);
+            (void) write_string_file(path("c").c_str(), "text",
+                                     WRITE_STRING_FILE_CREATE | WRITE_STRING_FILE_VIA_TEMPORARY);
+            (void) unlink(temporary.c_str());
+            (void) unlink(path("b").c_str());
+        }
+    });
+    int n_wrong = 0;
+    for (int i = 0; i < 2000; i++) {
+        const OwnedFd fd(open(path("own").c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666));
+        n_wrong += (status_of("own").st_mode & 07777) != 0644;
+        (void) unlink(path("own").c_str());
+    }
+    stop = true;
+    writer.join();
+    EXPECT_EQ(n_wrong, 0);
+    EXPECT_EQ(umask(mask), 022u);
 }
