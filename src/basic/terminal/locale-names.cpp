@@ -181,16 +181,15 @@ int get_locales(char ***ret) {
     return 0;
 }
 
+// In a locale of its own: the program's may be another one on purpose, such as for the numbers in its files.
 static bool output_is_utf8() {
-    if (!setlocale(LC_ALL, ""))
+    const locale_t users = newlocale(LC_ALL_MASK, "", nullptr);
+    if (!users)
         return true;
-    const char *codeset = nl_langinfo(CODESET);
-    if (!codeset || streq(codeset, "UTF-8"))
-        return true;
+    const bool utf8 = streq(nl_langinfo_l(CODESET, users), "UTF-8");
+    freelocale(users);
     // Without any locale set, most terminals show UTF-8 all the same.
-    const char *type = setlocale(LC_CTYPE, nullptr);
-    return !type ||
-           (streq_any(type, "C", "POSIX") && !getenv("LC_ALL") && !getenv("LC_CTYPE") && !getenv("LANG"));
+    return utf8 || (!getenv("LC_ALL") && !getenv("LC_CTYPE") && !getenv("LANG"));
 }
 
 bool is_locale_utf8(void) {
@@ -201,7 +200,7 @@ bool is_locale_utf8(void) {
     if (wanted < 0) {
         if (wanted != -ENXIO)
             log_debug_errno(wanted, "Failed to parse $CORVANE_UTF8, ignoring: %m");
-        // Setting the locale would disturb other threads, so only the main one does and keeps the answer.
+        // Only the main thread looks, and keeps the answer.
         if (gettid() != getpid())
             return true;
         wanted = output_is_utf8();

@@ -118,6 +118,7 @@ TEST(Utf8Output, DecidedByLocaleAndEnvironment) {
                 EXPECT_EQ(is_locale_utf8(), !strcmp(variable, "CORVANE_UTF8") ? utf8 : true);
             }).join();
             EXPECT_EQ(is_locale_utf8(), utf8) << variable << "=" << (value ? value : "");
+            EXPECT_STREQ(setlocale(LC_ALL, nullptr), "C") << "the program's own locale has changed";
             EXPECT_STREQ(special_glyph(GLYPH_RIGHT), utf8 ? "\u2192" : "->");
             EXPECT_STREQ(special_glyph_full(GLYPH_RIGHT, true), "\u2192");
         });
