@@ -112,6 +112,17 @@ static int arrange_descriptors(const ChildPlan &plan) {
     return 0;
 }
 
+// unsetenv() would wait for ever when another thread of the caller was just changing a variable. A list
+// without the variable stays untouched, as it may be a constant.
+static void forget_notify_socket() {
+    for (char **variable = environ; variable && *variable;)
+        if (startswith(*variable, "NOTIFY_SOCKET="))
+            for (char **other = variable; (*other = other[1]); other++)
+                ;
+        else
+            variable++;
+}
+
 static int set_up_child(const ChildPlan &plan) {
     if (plan.flags & FORK_REOPEN_LOG) {
         log_close();
@@ -136,8 +147,8 @@ static int set_up_child(const ChildPlan &plan) {
         if (r < 0)
             return log_full_errno(plan.level, r, "Failed to lower RLIMIT_NOFILE's soft limit to 1K: %m");
     }
-    if (!(plan.flags & FORK_KEEP_NOTIFY_SOCKET) && unsetenv("NOTIFY_SOCKET") < 0)
-        return log_full_errno(plan.level, errno, "Failed to unset $NOTIFY_SOCKET: %m");
+    if (!(plan.flags & FORK_KEEP_NOTIFY_SOCKET))
+        forget_notify_socket();
     return 0;
 }
 

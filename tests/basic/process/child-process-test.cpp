@@ -9,6 +9,7 @@
 #include "tests/support/open-descriptors.h"
 #include "tests/support/scratch-folder.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
@@ -18,6 +19,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -143,6 +145,29 @@ TEST(Forking, MountsOfTheChildStayThere) {
                     [&] { return access(path.c_str(), F_OK) < 0 && creat("/tmp/other", 0600) >= 0; });
     EXPECT_EQ(access(path.c_str(), F_OK), 0);
     EXPECT_LT(access("/tmp/other", F_OK), 0);
+}
+
+TEST(Forking, OtherThreadsMayChangeVariablesMeanwhile) {
+    run_in_child([] {
+        alarm(60);
+        std::atomic<bool> stop = false;
+        std::thread other([&] {
+            for (int i = 0; !stop; i++)
+                setenv("PROGRESS", std::to_string(i).c_str(), true);
+        });
+        for (int i = 0; i < 100; i++)
+            expect_in_child(FORK_WAIT, [] { return true; });
+        stop = true;
+        other.join();
+    });
+}
+
+TEST(Forking, TheListOfVariablesMayBeAConstant) {
+    run_in_child([] {
+        static char *const none[] = {nullptr};
+        environ = const_cast<char **>(none);
+        expect_in_child(FORK_WAIT, [] { return true; });
+    });
 }
 
 TEST(Forking, WaitingReportsABadEnd) {
