@@ -55,14 +55,15 @@ int lock_generic_with_timeout(int fd, LockType type, int operation, usec_t timeo
         wait_in_child(fd, type, operation, timeout);
 
     siginfo_t status;
-    TRY(wait_for_terminate(child, &status));
+    r = wait_for_terminate(child, &status);
     end_child.dismiss();
 
-    if (status.si_code == CLD_EXITED)
+    if (r >= 0 && status.si_code == CLD_EXITED)
         return status.si_status == EXIT_SUCCESS ? 0 : -EPROTO;
-    if (status.si_code != CLD_KILLED || status.si_status != SIGALRM)
+    if (r >= 0 && (status.si_code != CLD_KILLED || status.si_status != SIGALRM))
         return -EPROTO;
-    // The timer may have fired just after the child got the lock.
+    // The timer may have fired just after the child got the lock. And where the program waits for no child,
+    // or for all of them, only the lock tells.
     r = lock_generic(fd, type, operation | LOCK_NB);
     return r == -EAGAIN ? -ETIMEDOUT : r;
 }

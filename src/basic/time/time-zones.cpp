@@ -160,6 +160,8 @@ int time_in_zone(const char *child, const char *zone, int (*work)(void *argument
             }
             _exit(EXIT_SUCCESS);
         }
+        if (r == -ECHILD) // the program waits for no child, or for all of them
+            r = answer->result == -EPROTO ? -EPROTO : 0;
     }
     TRY(r);
     TRY(answer->result);

@@ -63,6 +63,25 @@ TEST(Locks, AreWaitedForSoLong) {
     EXPECT_EQ(open_descriptors(), before);
 }
 
+// The kernel then tells nobody how a child ended.
+TEST(Locks, AreWaitedForInProgramsThatIgnoreTheirChildren) {
+    const ScratchFolder folder;
+    const std::string path = folder.file("file");
+    const OwnedFd holder = open_anew(path), other = open_anew(path);
+    run_in_child([&] {
+        signal(SIGCHLD, SIG_IGN);
+        ASSERT_EQ(lock_generic(holder.get(), LOCK_TYPE_BSD, LOCK_EX), 0);
+        EXPECT_EQ(lock_generic_with_timeout(other.get(), LOCK_TYPE_BSD, LOCK_EX, 50 * USEC_PER_MSEC),
+                  -ETIMEDOUT);
+        std::thread release([&] {
+            usleep(50000);
+            EXPECT_EQ(lock_generic(holder.get(), LOCK_TYPE_BSD, LOCK_UN), 0);
+        });
+        EXPECT_EQ(lock_generic_with_timeout(other.get(), LOCK_TYPE_BSD, LOCK_EX, USEC_PER_MINUTE), 0);
+        release.join();
+    });
+}
+
 TEST(LockFiles, AreRemovedByTheLastHolder) {
     const ScratchFolder folder;
     const std::string path = folder.path("bar");

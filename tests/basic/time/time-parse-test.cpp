@@ -2,6 +2,7 @@
 
 #include "basic/time/time-values.h"
 #include "tests/basic/time/zone-scope.h"
+#include "tests/support/isolated-case.h"
 #include "tests/support/language.h"
 
 #include <errno.h>
@@ -151,6 +152,17 @@ TEST(ParseTimestamp, DatesAndTimes) {
     EXPECT_EQ(parse_timestamp("@infinity", &time), 0);
     EXPECT_EQ(time, USEC_INFINITY);
     EXPECT_EQ(parse_timestamp("today", nullptr), 0);
+}
+
+// The kernel then tells nobody how the process ended that looks at the other zone.
+TEST(ParseTimestamp, OtherZonesInProgramsThatIgnoreTheirChildren) {
+    run_in_child([] {
+        signal(SIGCHLD, SIG_IGN);
+        usec_t time = 0;
+        EXPECT_EQ(parse_timestamp("2012-09-22 10:34:22 America/New_York", &time), 0);
+        EXPECT_STREQ(timestamp_text(time, TIMESTAMP_US_UTC).text, "Sat 2012-09-22 14:34:22.000000 UTC");
+        EXPECT_EQ(parse_timestamp("2012-09-22 nonsense Asia/Tokyo", &time), -EINVAL);
+    });
 }
 
 // In Turkish "I" and "i" are two letters, and April is "Nisan".
