@@ -147,7 +147,10 @@ static int install_stdio(const int wanted[3]) {
 }
 
 int rearrange_stdio(int input, int output, int error) {
-    const int wanted[3] = {input, output, error};
+    int wanted[3] = {input, output, error};
+    for (int &fd : wanted)
+        if (fd <= STDERR_FILENO && fcntl(fd, F_GETFD) < 0) // the caller's own, which some daemons have closed
+            fd = -EBADF;
     const int result = install_stdio(wanted);
     for (int i = 0; i < 3; i++)
         if (wanted[i] > STDERR_FILENO && !fd_in_set(wanted[i], wanted, i))

@@ -94,6 +94,17 @@ TEST(RearrangingStdio, NothingIsLostWhenNumbersOverlap) {
         });
 }
 
+TEST(RearrangingStdio, WhatTheProgramHasClosedIsNothing) {
+    run_in_child([] {
+        const ino_t nothing = file_behind(open("/dev/null", O_RDONLY | O_CLOEXEC));
+        close(0);
+        close(2);
+        if (rearrange_stdio(0, 2, 2) < 0 || file_behind(0) != nothing || file_behind(1) != nothing ||
+            file_behind(2) != nothing)
+            _exit(1);
+    });
+}
+
 TEST(RearrangingStdio, TakesTheDescriptorsAlsoWhenItFails) {
     run_in_child([] {
         place_file(10);
