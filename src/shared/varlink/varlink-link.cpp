@@ -3,6 +3,7 @@
 #include "basic/io/transfer-loops.h"
 #include "basic/net/socket-helpers.h"
 #include "basic/process/child-process.h"
+#include "basic/process/process-facts.h"
 #include "basic/terminal/display-glyphs.h"
 #include "basic/text/name-table.h"
 #include "basic/text/text-edit.h"
@@ -81,7 +82,8 @@ static void varlink_clear(Varlink *link) {
     varlink_clear_transfers(link);
     link->event = cv_event_unref(link->event);
     if (link->child_pid > 0) {
-        (void) sigterm_wait(link->child_pid);
+        if (pid_is_my_child(link->child_pid) != 0) // a forked child leaves its parent's program alone
+            (void) sigterm_wait(link->child_pid);
         link->child_pid = 0;
     }
 }
