@@ -108,7 +108,8 @@ static int ask_services(UserdbIterator *iterator, const AccountKey &key, Record 
 template <typename Record> static int look_up(const AccountKey &key, UserdbFlags flags, Record **ret) {
     using Kind = AccountKind<Record>;
     const OwnedUserdbIterator iterator(TRY_NEW(userdb_iterator_new(kind_of(ret), flags)));
-    int r = ask_services(iterator.get(), key, ret);
+    const int asked = ask_services(iterator.get(), key, ret);
+    int r = asked;
     if (r < 0 && !(flags & USERDB_NO_DROPIN) && !iterator->covers_dropins)
         r = find_in_files(key, nullptr, flags, ret);
     if (r < 0 && !(flags & USERDB_NO_NSS) && !iterator->covers_nss) {
@@ -124,7 +125,7 @@ template <typename Record> static int look_up(const AccountKey &key, UserdbFlags
         if (key.is("nobody", UID_NOBODY) && synthesize_nobody())
             return build_nobody(ret);
     }
-    return r;
+    return r == -ESRCH && iterator->lost_multiplexer() ? asked : r; // it may have known the account
 }
 
 template <typename Record>
@@ -188,19 +189,36 @@ static void find_members(UserdbIterator *iterator) {
     iterator->group_members = static_cast<OwnedStrings &&>(group->members);
 }
 
+// What no service covers.
+static int open_own_sources(UserdbIterator *iterator) {
+    if (!(iterator->flags & USERDB_NO_NSS) && !iterator->covers_nss) {
+        if (iterator->only_group_name) {
+            TRY(block_nss_module(iterator));
+            find_members(iterator);
+        } else
+            TRY(open_nss(iterator));
+    }
+    if (!(iterator->flags & USERDB_NO_DROPIN) && !iterator->covers_dropins)
+        list_files(iterator);
+    return 0;
+}
+
+// The next answer of the services. 1: there is none, but now there are other sources to go on with.
+static int next_answer(UserdbIterator *iterator) {
+    const int r = userdb_process(iterator);
+    if (r >= 0 || !iterator->lost_multiplexer())
+        return r;
+    iterator->asks_multiplexer = false;
+    TRY(open_own_sources(iterator));
+    return 1;
+}
+
 static int start_enumeration(OwnedUserdbIterator iterator, const char *method, JsonVariant *query,
                              UserdbIterator **ret) {
     const int started = userdb_start_query(iterator.get(), method, true, query);
-    const UserdbFlags flags = iterator->flags;
-    if (!(flags & USERDB_NO_NSS) && (started < 0 || !iterator->covers_nss)) {
-        if (iterator->only_group_name) {
-            TRY(block_nss_module(iterator.get()));
-            find_members(iterator.get());
-        } else
-            TRY(open_nss(iterator.get()));
-    }
-    if (!(flags & USERDB_NO_DROPIN) && (started < 0 || !iterator->covers_dropins))
-        list_files(iterator.get());
+    if (started < 0)
+        iterator->covers_nss = iterator->covers_dropins = false;
+    TRY(open_own_sources(iterator.get()));
     if (started < 0 && !iterator->nss_enumerating && strv_is_empty(iterator->dropin_files.get()) &&
         strv_is_empty(iterator->group_members.get()))
         return started;
@@ -288,8 +306,10 @@ template <typename Record> static int next_record(UserdbIterator *iterator, Reco
     if (r != -ESRCH)
         return r;
 
-    r = userdb_process(iterator);
-    if (r >= 0) {
+    r = next_answer(iterator);
+    if (r > 0)
+        return next_record(iterator, ret);
+    if (r == 0) {
         *ret = answer_of(iterator, ret).release();
         return 0;
     }
@@ -424,7 +444,9 @@ static int next_membership(UserdbIterator *iterator, Membership *ret) {
     if (r != -ESRCH)
         return r;
 
-    r = userdb_process(iterator);
+    r = next_answer(iterator);
+    if (r > 0)
+        return next_membership(iterator, ret);
     if (r < 0)
         return iterator->n_found > 0 ? -ESRCH : r;
     ret->user = static_cast<OwnedString &&>(iterator->found_user_name);

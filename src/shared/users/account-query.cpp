@@ -139,6 +139,8 @@ static int userdb_on_query_reply(Varlink *link, JsonVariant *parameters, const c
     if (error_id) {
         log_debug("Got lookup error: %s", error_id);
         remember_error(iterator, error_of_name(error_id));
+        if (flags & VARLINK_REPLY_LOCAL && iterator->asks_multiplexer)
+            iterator->covers_nss = iterator->covers_dropins = false;
     } else {
         const int r = take_reply(iterator, parameters);
         if (r < 0)
@@ -266,7 +268,7 @@ int userdb_start_query(UserdbIterator *iterator, const char *method, bool more, 
     TRY(filter.read(iterator->flags));
     if (filter.admits(SERVICE_MULTIPLEXER) &&
         ask_service(iterator, SERVICE_MULTIPLEXER, method, more, query) >= 0) {
-        iterator->covers_nss = iterator->covers_dropins = true;
+        iterator->covers_nss = iterator->covers_dropins = iterator->asks_multiplexer = true;
         return 0;
     }
 

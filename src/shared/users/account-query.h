@@ -26,6 +26,9 @@ struct UserdbIterator {
     // What a service delivers already needn't be looked up here.
     bool covers_nss = false;
     bool covers_dropins = false;
+    bool asks_multiplexer = false;
+    // One that went away meanwhile, as in an upgrade, covers nothing.
+    bool lost_multiplexer() const { return asks_multiplexer && !covers_nss; }
 
     bool nss_module_blocked = false;
     bool nss_enumerating = false;

@@ -41,7 +41,7 @@ void on_own_machine(const std::function<void()> &body) {
 }
 
 // A service that answers every question in the same way: with JSON objects, and an error's name where one
-// fails.
+// fails. An empty answer: it ends.
 class Service {
 public:
     Service(const std::string &name, std::vector<std::string> answers,
@@ -91,6 +91,8 @@ private:
             return varlink_error(link, "io.corvane.UserDatabase.BadService", nullptr);
         for (size_t i = 0; i < service.answers_.size(); i++) {
             const std::string &text = service.answers_[i];
+            if (text.empty())
+                _exit(0);
             const bool is_last = i + 1 == service.answers_.size();
             const int r = text[0] != '{' ? varlink_error(link, text.c_str(), nullptr)
                           : is_last      ? varlink_reply(link, record_json(text).get())
@@ -310,6 +312,25 @@ TEST(AccountMemberships, ComeFromAllSources) {
         std::filesystem::remove(SERVICES + "t");
         const Service half("u", {R"({"userName":"x"})", R"({"userName":"s","groupName":"crew"})"});
         EXPECT_EQ(by_group("crew", SERVICES_ONLY), " -22");
+    });
+}
+
+// As when it is upgraded.
+TEST(AccountLookup, GoesOnWithoutAMultiplexerThatEnds) {
+    on_own_machine([] {
+        const auto meanwhile = [](const auto &ask) {
+            const Service ending("io.corvane.Multiplexer", {""});
+            return ask();
+        };
+        EXPECT_EQ(meanwhile([] { return userdb_by_name("x", {}, nullptr); }), 0);
+        EXPECT_EQ(meanwhile([] { return groupdb_by_gid(7, {}, nullptr); }), 0);
+        EXPECT_EQ(meanwhile([] { return userdb_by_name("a", {}, nullptr); }), -EIO) << "it may have known a";
+        EXPECT_EQ(meanwhile([] { return everybody({}); }), "root x nobody -3");
+        EXPECT_EQ(meanwhile([] {
+                      OwnedUserdbIterator of_x;
+                      return memberships(membershipdb_by_user("x", {}, Out(of_x)), of_x);
+                  }),
+                  "x:crew -3");
     });
 }
 
