@@ -24,32 +24,49 @@ static EntryTraits traits_of(const EntryObject &e) {
     return {e.boot_id, e.monotonic, e.realtime, e.xor_hash};
 }
 
+constexpr unsigned MANY_AT_ONCE = 16;
+
 // Where a file has the entry; 0 when it doesn't.
 static uint64_t find_entry(JournalFile *f, const EntryTraits &e) {
     Object *o;
     uint64_t p;
     int r = journal_file_move_to_entry_by_monotonic(f, e.boot_id, e.monotonic, DIRECTION_DOWN, &o, &p);
-    for (; r > 0 && o->entry.monotonic == e.monotonic;
-         r = journal_file_next_entry(f, p, DIRECTION_DOWN, &o, &p))
-        if (o->entry.xor_hash == e.xor_hash && o->entry.realtime == e.realtime)
+    for (unsigned n = 0; r > 0 && o->entry.monotonic == e.monotonic; n++) {
+        const usec_t realtime = o->entry.realtime;
+        if (o->entry.xor_hash == e.xor_hash && realtime == e.realtime)
             return p;
+        // Whoever imported them may not have known their times since the boot, which are all 0 then.
+        if (n == MANY_AT_ONCE && realtime < e.realtime)
+            r = journal_file_move_to_entry_by_realtime(f, e.realtime, DIRECTION_DOWN, &o, &p);
+        else if (n > MANY_AT_ONCE && realtime > e.realtime)
+            return 0;
+        else
+            r = journal_file_next_entry(f, p, DIRECTION_DOWN, &o, &p);
+    }
     return 0;
 }
 
+static bool has_series_of(const JournalFile *f, const Location &l) {
+    return l.seqnum_set && cv_id128_equal(l.seqnum_id, f->header->seqnum_id);
+}
+
 static uint64_t find_entry(JournalFile *f, const Location &l) {
-    return l.monotonic_set && l.realtime_set && l.xor_hash_set
-               ? find_entry(f, {l.boot_id, l.monotonic, l.realtime, l.xor_hash})
-               : 0;
+    if (!l.monotonic_set || !l.realtime_set || !l.xor_hash_set)
+        return 0;
+    Object *o;
+    uint64_t p;
+    // Without times since the boot only the number finds it: those of day may be in any order.
+    if (l.monotonic == 0 && has_series_of(f, l) &&
+        journal_file_move_to_entry_by_seqnum(f, l.seqnum, DIRECTION_DOWN, &o, &p) > 0 &&
+        o->entry.xor_hash == l.xor_hash && o->entry.realtime == l.realtime)
+        return p;
+    return find_entry(f, {l.boot_id, l.monotonic, l.realtime, l.xor_hash});
 }
 
 // ---- From the reader's place to one in a file ----
 
 // A power cut takes back the last entries, and the next boot gives their numbers to others. Whoever can't be
 // told from the ones before and after counts as later: entries that come twice do less harm than lost ones.
-
-static bool has_series_of(const JournalFile *f, const Location &l) {
-    return l.seqnum_set && cv_id128_equal(l.seqnum_id, f->header->seqnum_id);
-}
 
 static bool has_numbers_of(const JournalFile *f, const Location &l) {
     const Header *h = f->header;

@@ -335,6 +335,32 @@ TEST(JournalReader, ShowsOnceWhatTwoFilesHave) {
     EXPECT_EQ(all(j.get()), "2");
 }
 
+// Whoever makes entries of another log knows no times since the boot. To look through all of them at each
+// step would take longer than a test may.
+TEST(JournalReader, ShowsManyEntriesOfOneMoment) {
+    const ScratchFolder scratch;
+    int n = 0;
+    for (const char *name : {"a.journal", "b.journal"}) {
+        JournalWriter writer(scratch.path(name));
+        for (int end = n + 40'000; n < end; n++)
+            writer.add_at(1'000'000 + static_cast<usec_t>(n ^ 3), 0, {"N=" + std::to_string(n)});
+    }
+    const OwnedJournal j = open_directory(scratch.path());
+    EXPECT_EQ(cv_journal_next_skip(j.get(), 100'000), n);
+    EXPECT_EQ(value(j.get(), "N"), std::to_string(n - 1));
+    EXPECT_EQ(cv_journal_previous_skip(j.get(), 100'000), n - 1);
+
+    // Their times of day aren't quite in order. Whoever goes on there later doesn't begin anew.
+    for (int i = 0; i < 4; i++) {
+        EXPECT_EQ(cv_journal_next_skip(j.get(), 101), 101);
+        const std::string here = value(j.get(), "N");
+        OwnedString cursor;
+        ASSERT_EQ(cv_journal_get_cursor(j.get(), Out(cursor)), 0);
+        const OwnedJournal later = open_directory(scratch.path());
+        EXPECT_EQ(from(later.get(), cv_journal_seek_cursor(later.get(), cursor.get())), here);
+    }
+}
+
 TEST(JournalReader, StaysAtTheEndWithAnotherFilter) {
     const ScratchFolder scratch;
     JournalWriter a(scratch.path("a.journal"));
