@@ -540,6 +540,7 @@ void journal_file_reset_location(JournalFile *f) {
     f->current_offset = f->current_seqnum = f->current_realtime = f->current_monotonic = f->current_xor_hash =
         0;
     f->current_boot_id = {};
+    f->searched_place = 0;
 }
 
 void journal_file_save_location(JournalFile *f, const Object *o, uint64_t offset) {

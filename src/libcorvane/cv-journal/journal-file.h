@@ -87,6 +87,8 @@ struct JournalFile {
 
     // The place of a reader. The entries that begin before it lie before the reader, the others behind.
     uint64_t place; // 0: not known yet
+    // From that place on, nothing matches up to this entry.
+    uint64_t searched_place, searched_until;
     LocationType location_type;
     int last_direction;         // -EINVAL: none
     uint64_t last_newest_entry; // as the reader saw it

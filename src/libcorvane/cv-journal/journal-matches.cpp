@@ -278,11 +278,18 @@ static int next_of_all(const cv_journal *j, JournalFile *f, uint64_t place, Dire
 int next_from_place(const cv_journal *j, JournalFile *f, Direction direction, Object **ret,
                     uint64_t *ret_offset) {
     const bool down = direction == DIRECTION_DOWN;
-    if (down ? f->place > journal_file_newest_entry(f) : f->place == BEGINNING)
+    const uint64_t newest = journal_file_newest_entry(f);
+    if (down ? f->place > newest : f->place == BEGINNING)
         return 0;
-    for (uint64_t place = f->place;;) {
+    const bool is_whole = // and no copy in the making
+        down && j->level0 && journal_file_move_to_object(f, OBJECT_ENTRY, newest, nullptr) >= 0;
+    for (uint64_t place = down && f->searched_place == f->place ? f->searched_until : f->place;;) {
         uint64_t p;
         const int r = next_of_all(j, f, place, direction, &p);
+        if (r == 0 && is_whole) { // whoever follows the log comes here for each new entry
+            f->searched_place = f->place;
+            f->searched_until = newest; // which may not be in all lists yet
+        }
         if (r <= 0)
             return r;
         if (down ? p < place : p >= place) // a damaged list could make this go round for ever

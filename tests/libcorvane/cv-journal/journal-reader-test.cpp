@@ -7,6 +7,7 @@
 #include "libcorvane/cv-id128/identifier.h"
 #include "libcorvane/cv-journal/entry-search.h"
 #include "libcorvane/cv-journal/journal-appending.h"
+#include "tests/support/fair-time.h"
 #include "tests/support/isolated-case.h"
 #include "tests/support/sample-journals.h"
 #include "tests/support/scratch-folder.h"
@@ -315,6 +316,40 @@ TEST(JournalReader, FollowsItsFiles) {
     EXPECT_EQ(cv_journal_wait(j.get(), USEC_PER_SEC), CV_JOURNAL_INVALIDATE);
     EXPECT_EQ(cv_journal_seek_head(j.get()), 0);
     EXPECT_EQ(all(j.get()), "");
+}
+
+// As for the errors of one unit, which are rare: who follows them must not search the whole log for each
+// line.
+TEST(JournalReader, FollowsWhatIsRare) {
+    const ScratchFolder scratch;
+    JournalWriter writer(scratch.path("a.journal"));
+    int n = 0;
+    const auto write = [&](const char *unit, const char *priority) {
+        n++;
+        writer.add_at(1'000'000u + n, 1000u + n, {"N=" + std::to_string(n), unit, priority});
+    };
+    write("U=a", "P=3");
+    while (n < 200000)
+        write(n % 2 ? "U=a" : "U=b", n % 2 ? "P=6" : "P=3");
+    const OwnedJournal j = open_directory(scratch.path());
+    for (const char *match : {"U=a", "P=3"})
+        ASSERT_EQ(cv_journal_add_match(j.get(), match, 0), 0);
+    EXPECT_EQ(all(j.get()), "1");
+    EXPECT_LT(seconds_of([&] {
+                  for (int i = 0; i < 3000; i++) {
+                      write(i % 2 ? "U=a" : "U=b", i % 2 ? "P=6" : "P=3");
+                      ASSERT_EQ(cv_journal_next(j.get()), 0);
+                  }
+              }),
+              10);
+    write("U=a", "P=3");
+    EXPECT_EQ(all(j.get()), std::to_string(n));
+    EXPECT_EQ(all(j.get(), cv_journal_previous), "1");
+    EXPECT_EQ(all(j.get()), std::to_string(n));
+    // What the filter passed over is there for another one.
+    cv_journal_flush_matches(j.get());
+    EXPECT_EQ(cv_journal_previous(j.get()), 1);
+    EXPECT_EQ(value(j.get(), "N"), std::to_string(n - 1));
 }
 
 // The last entry of a full file may be the first of the next one, too. Another machine's clock is behind.
