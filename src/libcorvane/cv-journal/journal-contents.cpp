@@ -33,6 +33,9 @@ static int is_in_earlier_file(cv_journal *j, const JournalFile *until, auto find
     return 0;
 }
 
+// Whoever deletes a file clears it, too. That is no damage, and the others are still to come.
+static int unless_deleted(JournalFile *f, int r) { return r < 0 && journal_file_fstat(f) == -EIDRM ? 0 : r; }
+
 // ---- Values of a field ----
 
 int cv_journal_query_unique(cv_journal *j, const char *field) {
@@ -117,14 +120,14 @@ int cv_journal_enumerate_unique(cv_journal *j, const void **ret, size_t *ret_siz
         j->unique_offset = 0;
     }
     while (j->unique_file) {
-        const int r = next_value_offset(j);
+        const int r = unless_deleted(j->unique_file, next_value_offset(j));
         if (r <= 0) {
             j->unique_file = file_after(j, j->unique_file);
             j->unique_offset = 0;
             TRY(end_of_damaged_file(r, j->unique_file, j->unique_file_lost));
             continue;
         }
-        if (TRY(read_value(j, ret, ret_size)) > 0)
+        if (TRY(unless_deleted(j->unique_file, read_value(j, ret, ret_size))) > 0)
             return 1;
     }
     return 0;
@@ -218,14 +221,14 @@ int cv_journal_enumerate_fields(cv_journal *j, const char **ret) {
         j->fields_offset = j->fields_bucket = 0;
     }
     while (j->fields_file) {
-        const int r = next_field_offset(j);
+        const int r = unless_deleted(j->fields_file, next_field_offset(j));
         if (r <= 0) {
             j->fields_file = file_after(j, j->fields_file);
             j->fields_offset = j->fields_bucket = 0;
             TRY(end_of_damaged_file(r, j->fields_file, j->fields_file_lost));
             continue;
         }
-        if (TRY(read_field_name(j, ret)) > 0)
+        if (TRY(unless_deleted(j->fields_file, read_field_name(j, ret))) > 0)
             return 1;
     }
     *ret = nullptr;

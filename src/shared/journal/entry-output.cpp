@@ -90,6 +90,10 @@ int show_journal_entry(FILE *f, cv_journal *j, OutputMode mode, unsigned n_colum
         return skip_unreadable(r, "Failed to get journal fields");
 
     r = format_entry(view);
+    // Whoever deletes old files clears them, also while they are shown. The others can still be read.
+    usec_t time;
+    if (r == -EBADMSG || r == -EADDRNOTAVAIL || (r < 0 && cv_journal_get_realtime_usec(j, &time) < 0))
+        r = 0;
     *previous_display_ts = view.time;
     *previous_boot_id = view.boot_id;
     if (ellipsized && r > 0)

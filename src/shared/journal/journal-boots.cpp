@@ -149,12 +149,9 @@ int BootWalk::return_to_previous() {
         return begin();
     TRY(add_match_boot_id(j_, previous_));
     TRY(begin_at_end());
-    if (TRY(cv_journal_step_one(j_, 0)) == 0)
-        return log_debug_errno(synthetic_errno(ENODATA),
-                               "Whoopsie! Cannot seek to the last entry of boot %s.",
-                               id128_text(previous_).text);
+    const bool found = TRY(cv_journal_step_one(j_, 0)) > 0;
     cv_journal_flush_matches(j_);
-    return 0;
+    return found ? 0 : begin(); // somebody deleted it meanwhile; those that are known are passed over
 }
 
 int BootWalk::next(JournalBoot *ret) {

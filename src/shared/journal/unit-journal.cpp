@@ -79,7 +79,7 @@ static int is_since(cv_journal *j, usec_t not_before) {
         return 1;
     usec_t time;
     const int r = cv_journal_get_monotonic_usec(j, &time, nullptr);
-    if (r == -ESTALE) // another boot's clock
+    if (r == -ESTALE || r == -EBADMSG) // another boot's clock, or somebody deleted the file meanwhile
         return 0;
     if (r < 0)
         return log_error_errno(r, "Failed to get journal time: %m");

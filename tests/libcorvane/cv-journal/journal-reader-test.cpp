@@ -17,6 +17,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <set>
 #include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -537,8 +538,24 @@ TEST(JournalReader, GoesOnWithoutFilesThatAreDeleted) {
     }
     const OwnedJournal j = open_directory(scratch.path());
     EXPECT_EQ(from(j.get(), 0), "0");
+    std::set<std::string> values;
+    const auto take_value = [&] {
+        const void *data;
+        size_t size;
+        const int r = cv_journal_enumerate_unique(j.get(), &data, &size);
+        if (r > 0)
+            values.emplace(static_cast<const char *>(data), size);
+        return r;
+    };
+    ASSERT_EQ(cv_journal_query_unique(j.get(), "N"), 0);
+    EXPECT_EQ(take_value(), 1); // of any file
     for (const char *name : {"a.journal", "b.journal"})
         EXPECT_EQ(unlinkat_deallocate(AT_FDCWD, scratch.path(name).c_str(), {}), 0);
+    int r = 1;
+    while (r > 0)
+        r = take_value();
+    EXPECT_EQ(r, 0);
+    EXPECT_TRUE(values.contains("N=4") && values.contains("N=5"));
     EXPECT_EQ(all(j.get()), "4 5");
 }
 
