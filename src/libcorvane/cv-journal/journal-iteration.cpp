@@ -9,6 +9,7 @@
 #include "libcorvane/cv-journal/journal-reader.h"
 
 #include <limits.h>
+#include <malloc.h>
 #include <stdio.h>
 
 // ---- The order of entries: negative, when the first comes before the second ----
@@ -131,7 +132,18 @@ static int find_next(cv_journal *j, JournalFile *f, Direction direction) {
     }
 }
 
+// Each file keeps what it unpacked last. Of large values, only those of the present one have to stay.
+static void forget_large_value(JournalFile *f) {
+    constexpr size_t LARGE = 1024 * 1024;
+    if (malloc_usable_size(f->compress_buffer) > LARGE) {
+        free(f->compress_buffer);
+        f->compress_buffer = nullptr;
+    }
+}
+
 static void show(cv_journal *j, JournalFile *f, const Object *o, Direction direction) {
+    if (j->current_file && j->current_file != f)
+        forget_large_value(j->current_file);
     j->location = {.type = LOCATION_DISCRETE,
                    .seqnum_set = true,
                    .realtime_set = true,
