@@ -125,7 +125,7 @@ static void process_inotify_event(cv_journal *j, const struct inotify_event *e) 
             return;
         if (e->mask & appeared)
             add_file_by_name(j, d->path, name);
-        else if (f && e->mask & (IN_DELETE | IN_MOVED_FROM | IN_UNMOUNT))
+        else if (f && e->mask & (IN_DELETE | IN_UNMOUNT | (j->no_new_files ? 0 : IN_MOVED_FROM)))
             remove_file_real(j, f);
     } else if (!d->is_root && !*name) {
         if (e->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))

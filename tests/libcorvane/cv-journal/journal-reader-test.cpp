@@ -583,6 +583,22 @@ TEST(JournalReader, ComesBackToFilesWithFaults) {
     sigbus_reset();
 }
 
+TEST(JournalReader, ReadsNamedFilesToTheirEnds) {
+    const ScratchFolder scratch;
+    const std::string path = scratch.path("a.journal");
+    JournalWriter a(path);
+    a.add({"N=0"});
+    a.add({"N=1"});
+    const char *paths[] = {path.c_str(), nullptr};
+    OwnedJournal j;
+    ASSERT_EQ(cv_journal_open_files(Out(j), paths, 0), 0);
+    cv_journal_wait(j.get(), 0);
+    EXPECT_EQ(from(j.get(), 0), "0");
+    std::filesystem::rename(path, scratch.path("a@1.journal")); // as when it is full
+    cv_journal_process(j.get());
+    EXPECT_EQ(all(j.get()), "1");
+}
+
 TEST(JournalReader, TakesEachDescriptorOnce) {
     const ScratchFolder scratch;
     JournalWriter(scratch.path("a.journal")).add({"N=0"});
