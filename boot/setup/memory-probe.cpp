@@ -55,3 +55,17 @@ void probe_memory(boot_params &parameters) {
     parameters.alt_mem_k = extended_memory();
     parameters.screen_info.ext_mem_k = bios(BIOS_SYSTEM, {.eax = 0x8800}).ax();
 }
+
+bool memory_suffices(const boot_params &parameters) {
+    constexpr uint32_t FIRST_MEGABYTE = 0x100000;
+    constexpr uint32_t LOWEST_OUTPUT = 0x1000000; // as in the core's entry
+    const setup_header &header = parameters.hdr;
+    const uint32_t output = (header.code32_start + header.kernel_alignment - 1) & -header.kernel_alignment;
+    const uint64_t needed = uint64_t{output < LOWEST_OUTPUT ? LOWEST_OUTPUT : output} + header.init_size;
+    uint64_t memory_end = 0;
+    for (int i = 0; i < parameters.e820_entries; i++)
+        if (const e820_entry &entry = parameters.e820_table[i];
+            entry.type == E820_RAM && entry.addr + entry.size > memory_end)
+            memory_end = entry.addr + entry.size;
+    return memory_end <= FIRST_MEGABYTE || memory_end >= needed;
+}

@@ -86,6 +86,10 @@ extern "C" [[noreturn]] void setup_main() {
     }
     tell_bios_the_target();
     probe_memory(parameters);
+    if (!memory_suffices(parameters)) {
+        put_text("Unable to boot - this machine has too little memory for the kernel.\n");
+        halt();
+    }
     set_video_mode(parameters);
     parameters.kbd_status = bios(BIOS_KEYBOARD, {.eax = 0x0200}).al();
 

@@ -4,6 +4,7 @@
 #include "boot/runtime/bytes.h"
 #include "boot/runtime/command-line.h"
 #include "boot/runtime/heap.h"
+#include "boot/runtime/image-bounds.h"
 #include "boot/runtime/ports.h"
 #include "boot/runtime/serial-port.h"
 #include "boot/unpack/fault-gates.h"
@@ -33,6 +34,17 @@ void check_placement(uint64_t output, uint64_t virtual_address, uint64_t needed)
         boot_die("Destination virtual address is beyond the kernel mapping area");
 }
 
+// In a small memory, boot loaders may put the initial RAM disk where the kernel or this image comes to lie.
+void check_initrd(const boot_params &parameters, uint64_t output) {
+    const uint64_t start = joined(parameters.hdr.ramdisk_image, parameters.ext_ramdisk_image);
+    const uint64_t end = start + joined(parameters.hdr.ramdisk_size, parameters.ext_ramdisk_size);
+    const auto is_hit = [&](uint64_t from, uint64_t to) { return start < end && start < to && from < end; };
+    if (is_hit(address_of(image_start), address_of(image_end)) ||
+        is_hit(output, output + payload_facts.unpacked_size) ||
+        is_hit(output, output + payload_facts.memory_size))
+        boot_die("Too little memory: the kernel overwrites the initial RAM disk");
+}
+
 void report_nmis() {
     if (!spurious_nmi_count)
         return;
@@ -59,6 +71,7 @@ extern "C" uint64_t unpack_and_prepare_kernel(boot_params *parameters, uint64_t 
     kaslr_select_placement(address_of(payload_facts.start), payload_facts.length, &output, needed,
                            &virtual_address);
     check_placement(output, virtual_address, needed);
+    check_initrd(*parameters, output);
 
     // A page fault while the decompression library runs would overwrite what the library keeps below its
     // stack pointer.

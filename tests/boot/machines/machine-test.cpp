@@ -185,6 +185,19 @@ TEST(Refusal, OfADamagedPayload) {
     EXPECT_TRUE(machine.wait_for(" -- System halted")) << machine.output();
 }
 
+TEST(Refusal, OfTooLittleMemory) {
+    if (const std::string missing = missing_for(BIOS); !missing.empty())
+        GTEST_SKIP() << missing;
+    MachineSetup setup{
+        .memory = "40", .image = "large-bootimage", .command_line = "earlyprintk=ttyS0,115200"};
+    EmulatedMachine without_room(setup);
+    EXPECT_TRUE(without_room.wait_for("too little memory for the kernel")) << without_room.output();
+    setup.memory = "56";
+    setup.initrd_text = std::string(16 << 20, 'x');
+    EmulatedMachine with_disk(setup);
+    EXPECT_TRUE(with_disk.wait_for("the kernel overwrites the initial RAM disk")) << with_disk.output();
+}
+
 // The decompressor must go on as if nothing had happened.
 TEST(Unpacking, CountsInterruptsThatNobodyCanMask) {
     if (const std::string missing = missing_for(BIOS); !missing.empty())
