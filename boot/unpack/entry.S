@@ -72,6 +72,11 @@ boot_entry_protected_mode: // esi: boot parameters
     sub %ebp, %eax
     sub %eax, %ebx // where the image will move
 
+    // Some 32-bit firmware leaves its own paging on, which can't read the tables that come now.
+    mov %cr0, %eax
+    btr $31, %eax
+    mov %eax, %cr0
+
     // Page tables at the new place that map the first 4 GiB to themselves, with four levels.
     mov %cr4, %eax
     or $CR4_PAE, %eax
