@@ -239,6 +239,10 @@ private:
         };
         for (int i = 0; i < avoided_count_; i++)
             consider(avoided_[i].range());
+        // Some BIOSes list reserved memory once more as a part of what can be used.
+        for (int i = 0; i < boot_parameters->e820_entries; i++)
+            if (const e820_entry &entry = boot_parameters->e820_table[i]; entry.type != E820_RAM)
+                consider({entry.addr, entry.addr + entry.size});
         for (uint64_t next = boot_parameters->hdr.setup_data; next;) {
             const auto *node = at_address<const setup_data_node>(next);
             consider({next, next + sizeof *node + node->len});

@@ -49,6 +49,10 @@ void reserve_setup_data(boot_params &parameters) {
     parameters.hdr.setup_data = address_of(&node);
 }
 
+void reserve_usable_memory(boot_params &parameters) {
+    parameters.e820_table[parameters.e820_entries++] = {96 * MIB, MIB, 2};
+}
+
 void make_most_memory_movable(boot_params &parameters) {
     static const TableList tables(
         {affinity_table({{.start = 90 * MIB, .size = 50 * MIB}, {.start = 0, .size = 20 * MIB}})});
@@ -119,6 +123,7 @@ const Case cases[] = {
 
     {"an initial RAM disk", "", {16, 32, 112, 128}, "", 160 * MIB, reserve_initrd},
     {"data for the kernel elsewhere", "", {16, 32, 96, 112, 128}, "", 160 * MIB, reserve_setup_data},
+    {"memory both usable and reserved", "", {16, 32, 112, 128}, "", 160 * MIB, reserve_usable_memory},
     {"movable memory", "", {96}, "", 160 * MIB, make_most_memory_movable},
     {"the firmware's own map", "", {80, 96}, "", 160 * MIB, use_firmware_map},
     {"memory that is more reliable", "", {128}, "", 160 * MIB, use_reliable_memory},
