@@ -3,7 +3,6 @@
 #include "basic/files/environment-files.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/text/string-vector.h"
-#include "basic/text/word-split.h"
 #include "fundamental/result.h"
 
 int read_state(const char *path, const char *key, char **ret) {
@@ -19,7 +18,7 @@ int read_state_words(const char *path, const char *key, char ***ret) {
     OwnedString value;
     OwnedStrings words;
     TRY(read_state(path, key, Out(value)));
-    TRY(strv_split(Out(words), value.get(), nullptr, EXTRACT_RETAIN_ESCAPE));
+    TRY(strv_split(Out(words), value.get()));
     strv_uniq(words.get());
     const int count = static_cast<int>(strv_length(words.get()));
     if (ret)

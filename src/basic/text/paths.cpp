@@ -349,7 +349,7 @@ int path_strv_make_absolute_cwd(strv list) {
 int path_split_and_make_absolute(const char *text, strv *ret) {
     check(text && ret);
     OwnedStrings list;
-    TRY(strv_split(Out(list), text, ":", EXTRACT_RETAIN_ESCAPE));
+    TRY(strv_split(Out(list), text, ":"));
     TRY(path_strv_make_absolute_cwd(list.get()));
     *ret = list.release();
     return 0;

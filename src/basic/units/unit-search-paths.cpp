@@ -5,7 +5,6 @@
 #include "basic/log/log.h"
 #include "basic/text/paths.h"
 #include "basic/text/text-edit.h"
-#include "basic/text/word-split.h"
 #include "basic/units/unit-names.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/result.h"
@@ -67,8 +66,8 @@ int xdg_user_dirs(char ***ret_config_dirs, char ***ret_data_dirs) {
     check(ret_config_dirs && ret_data_dirs);
     const char *config = getenv("XDG_CONFIG_DIRS"), *data = getenv("XDG_DATA_DIRS");
     OwnedStrings config_dirs, data_dirs;
-    TRY(strv_split(Out(config_dirs), config ? config : "/etc/xdg", ":", EXTRACT_RETAIN_ESCAPE));
-    TRY(strv_split(Out(data_dirs), data ? data : "/usr/local/share:/usr/share", ":", EXTRACT_RETAIN_ESCAPE));
+    TRY(strv_split(Out(config_dirs), config ? config : "/etc/xdg", ":"));
+    TRY(strv_split(Out(data_dirs), data ? data : "/usr/local/share:/usr/share", ":"));
     *ret_config_dirs = config_dirs.release();
     *ret_data_dirs = data_dirs.release();
     return 0;

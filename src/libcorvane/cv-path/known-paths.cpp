@@ -6,7 +6,6 @@
 #include "basic/text/paths.h"
 #include "basic/text/string-vector.h"
 #include "basic/text/text-edit.h"
-#include "basic/text/word-split.h"
 #include "basic/units/unit-search-paths.h"
 #include "basic/users/user-identity.h"
 #include "fundamental/check.h"
@@ -213,7 +212,7 @@ struct SearchPath {
 static int search_from_environment(const SearchPath &search, char ***ret) {
     OwnedStrings list;
     if (const char *value = search.search_variable ? secure_getenv(search.search_variable) : nullptr) {
-        TRY(strv_split(Out(list), value, ":", EXTRACT_RETAIN_ESCAPE));
+        TRY(strv_split(Out(list), value, ":"));
         if (search.variable_suffices) {
             *ret = list.release();
             return 0;

@@ -197,7 +197,7 @@ static int execute_editor(OwnedStrings command, const EditFileContext *context) 
 static int become_editor(const EditFileContext *context) {
     OwnedStrings command;
     const char *editor = editor_from_environment();
-    if (!is_empty(editor) && strv_split(Out(command), editor, WHITESPACE, EXTRACT_RETAIN_ESCAPE) < 0)
+    if (!is_empty(editor) && strv_split(Out(command), editor, WHITESPACE) < 0)
         return log_oom();
     if (!strv_is_empty(command.get()) &&
         execute_editor(static_cast<OwnedStrings &&>(command), context) == -ENOMEM)

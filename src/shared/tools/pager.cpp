@@ -12,7 +12,6 @@
 #include "basic/terminal/terminal-output.h"
 #include "basic/text/environment-block.h"
 #include "basic/text/text-edit.h"
-#include "basic/text/word-split.h"
 #include "fundamental/result.h"
 #include "libcorvane/cv-login/login-state.h"
 #include "shared/files/copying.h"
@@ -64,7 +63,7 @@ static int choose_pager(OwnedStrings *ret) {
         command = getenv("PAGER");
     if (!command)
         return 1;
-    if (strv_split(Out(*ret), command, WHITESPACE, EXTRACT_RETAIN_ESCAPE) < 0)
+    if (strv_split(Out(*ret), command, WHITESPACE) < 0)
         return log_oom();
     return !strv_is_empty(ret->get()) && !strv_equal(ret->get(), strv_new("cat").get());
 }

@@ -4,7 +4,6 @@
 #include "basic/io/streams.h"
 #include "basic/numbers/number-parse.h"
 #include "basic/text/paths.h"
-#include "basic/text/word-split.h"
 #include "fundamental/result.h"
 #include "shared/json/json-edit.h"
 #include "shared/varlink/varlink-call.h"
@@ -242,7 +241,7 @@ public:
 
 private:
     static int split(const char *list, OwnedStrings *ret) {
-        return strv_split(Out(*ret), list, ":", EXTRACT_RETAIN_ESCAPE);
+        return strv_split(Out(*ret), list, ":");
     }
     // Any of these keeps us from asking the service.
     static UserdbFlags flags_against(const char *service) {
