@@ -108,6 +108,7 @@ static int check_flags(const JournalFile *f) {
 namespace {
 
 // The places that the header names must lie between its end and that of the last object.
+// Its writer may go on meanwhile, so a place is read before the last object's.
 struct Arena {
     const Header *h;
     uint64_t end;
@@ -135,7 +136,7 @@ struct Arena {
     bool has_tail_array() const {
         if (!HEADER_HAS(h, tail_entry_array_offset))
             return true;
-        const uint64_t offset = h->tail_entry_array_offset;
+        const uint64_t offset = __atomic_load_n(&h->tail_entry_array_offset, __ATOMIC_ACQUIRE);
         const uint64_t count = HEADER_HAS(h, tail_entry_array_n_entries) ? h->tail_entry_array_n_entries : 1;
         if (h->entry_array_offset == 0)
             return offset == 0 && (!HEADER_HAS(h, tail_entry_array_n_entries) || count == 0);
@@ -150,8 +151,9 @@ struct Arena {
             return (!(h->compatible_flags & HEADER_COMPATIBLE_TAIL_ENTRY_BOOT_ID) ||
                     cv_id128_is_null(h->tail_entry_boot_id)) &&
                    h->head_entry_realtime == 0 && h->tail_entry_realtime == 0;
-        return has_object(h->tail_entry_offset) && !cv_id128_is_null(h->tail_entry_boot_id) &&
-               valid_realtime(h->head_entry_realtime) && valid_realtime(h->tail_entry_realtime);
+        return has_object(__atomic_load_n(&h->tail_entry_offset, __ATOMIC_ACQUIRE)) &&
+               !cv_id128_is_null(h->tail_entry_boot_id) && valid_realtime(h->head_entry_realtime) &&
+               valid_realtime(h->tail_entry_realtime);
     }
     bool has_counts() const {
         const uint64_t n = h->n_objects;
