@@ -80,9 +80,10 @@ static int add_credentials(const StartedCommand &c, strv *variables) {
     TRY(exec_context_get_credential_directory(&c.context, &c.params, c.params.unit_id, Out(directory)));
     if (!directory)
         return 0;
-    // One without anything in it was just made for another command, and goes again.
+    // To a command that has looked for credentials itself, an empty one says that there are none: it was just
+    // made for another command, and goes again. Others may find it while it is still being filled.
     const int empty = dir_is_empty_at(AT_FDCWD, directory.get(), false);
-    return empty > 0 || empty == -ENOENT
+    return (empty > 0 && c.params.flags & EXEC_WRITE_CREDENTIALS) || empty == -ENOENT
                ? 0
                : strv_extend_assignment(variables, "CREDENTIALS_DIRECTORY", directory.get());
 }

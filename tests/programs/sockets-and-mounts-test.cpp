@@ -150,6 +150,22 @@ TEST(SocketsAndMounts, EveryCommandHasTheUnitsCredentials) {
     });
 }
 
+TEST(SocketsAndMounts, AReloadMayComeBeforeTheCredentials) {
+    in_small_machine([](SmallMachine &machine) {
+        machine.unit("word.socket", "[Socket]\nListenStream=/srv/word\nAccept=yes\n");
+        machine.unit("word@.service",
+                     "[Service]\nStandardOutput=socket\nExecStart=/bin/sh -c '"
+                     "echo > /srv/asked; until test -s /srv/place; do sleep 0.05; done; echo secret'\n");
+        machine.unit("a.service", "[Unit]\nAfter=word.socket\n[Service]\nLoadCredential=word:/srv/word\n"
+                                  "ExecStart=/bin/sleep 100\n"
+                                  "ExecReload=/bin/sh -c 'echo $$CREDENTIALS_DIRECTORY > /srv/place'\n");
+        machine.boot("word.socket a.service");
+        EXPECT_TRUE(machine.writes("asked", "\n"));
+        tell(machine, "ReloadUnit", "a.service");
+        EXPECT_TRUE(machine.writes("place", "/run/credentials/a.service\n"));
+    });
+}
+
 // As long as a condition keeps the service from starting, what came in waits, and neither the socket nor the
 // path gives up.
 TEST(SocketsAndMounts, SocketsAndPathsWaitForTheConditionsOfTheirServices) {
